@@ -1,0 +1,46 @@
+# What every folder's target shares: project_flags, and the functions that the folders call.
+
+add_library(project_flags INTERFACE)
+target_compile_features(project_flags INTERFACE cxx_std_20)
+target_include_directories(project_flags INTERFACE ${CMAKE_SOURCE_DIR})
+target_compile_options(project_flags INTERFACE
+    -Wall -Wextra -Werror=format-security -Werror=return-type -fvisibility=hidden -fvisibility-inlines-hidden)
+find_package(Threads REQUIRED)
+target_link_libraries(project_flags INTERFACE Threads::Threads)
+
+if(SANITIZE STREQUAL "address")
+    set(sanitizer -fsanitize=address,undefined -fno-sanitize-recover=undefined)
+elseif(SANITIZE STREQUAL "thread")
+    set(sanitizer -fsanitize=thread)
+elseif(SANITIZE)
+    message(FATAL_ERROR "SANITIZE is address or thread, not ${SANITIZE}")
+endif()
+if(SANITIZE)
+    target_compile_options(project_flags INTERFACE ${sanitizer} -fno-omit-frame-pointer -g1)
+    target_link_options(project_flags INTERFACE ${sanitizer})
+endif()
+
+# Makes a folder's library a part of liborvane.so.
+function(add_to_product library)
+    set_property(GLOBAL APPEND PROPERTY PRODUCT_PARTS ${library})
+endfunction()
+
+# Installs a folder's public headers; they are included by the same path in the tree and outside it.
+function(install_public_headers)
+    file(RELATIVE_PATH folder ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
+    install(FILES ${ARGN} DESTINATION ${CMAKE_INSTALL_INCLUDEDIR}/orvane/${folder})
+    list(TRANSFORM ARGN PREPEND ${folder}/)
+    set_property(GLOBAL APPEND PROPERTY PUBLIC_HEADERS ${ARGN})
+endfunction()
+
+# One test program for a folder's library: add_folder_test(core_json TesselJSONObjectTest.cpp ...).
+# Each test case runs as a process of its own, several at a time.
+function(add_folder_test library)
+    if(NOT BUILD_TESTING)
+        return()
+    endif()
+    add_executable(${library}_test ${ARGN})
+    target_link_libraries(${library}_test PRIVATE ${library} project_flags GTest::gmock GTest::gtest_main)
+    target_compile_definitions(${library}_test PRIVATE TEST_DATA_DIR="${CMAKE_CURRENT_SOURCE_DIR}/testdata")
+    gtest_discover_tests(${library}_test DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 300)
+endfunction()
