@@ -1,0 +1,63 @@
+// One picture on its way through the decoder, with the buffers that decoding it needs.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "codec/hevc/bit_reader.h"
+#include "codec/hevc/memory.h"
+#include "codec/hevc/picture.h"
+#include "codec/hevc/ref_manager.h"
+#include "codec/hevc/slice_header.h"
+
+struct DEBLOCK_PARAM;
+struct HEVRIX_CONTEXT;
+struct PRED_INFO_UNIT;
+struct SAO_PARAM;
+
+// A slice segment whose header has been parsed.
+struct SLICE_SEGMENT {
+    int nal_unit_type;
+    int TemporalId;
+    SLICE_HEADER header;
+    RBSP_READER reader;                    // at the first byte of the slice data
+    std::vector<int> entry_point_offsets;  // bytes of slice data before each substream but the first, counted
+                                           // in the payload without emulation prevention
+};
+
+struct FRAME_CONTEXT {
+    const HEVRIX_LOG_CONTEXT* log;
+    bool frame_parallel;  // other pictures are decoded at the same time
+    bool wpp_enable;
+    bool stats_mode;
+
+    // The picture, set by the header step.
+    PICTURE_REF picture;
+    REF_PIC_SET rps;
+    std::shared_ptr<const VPS> active_vps;
+    std::shared_ptr<const SPS> active_sps;
+    std::shared_ptr<const PPS> active_pps;
+    std::vector<SLICE_SEGMENT> slices;  // keeps its records from picture to picture
+    int num_slices;
+
+    // Sized for the active SPS by hevrix_frame_context_init.
+    PICTURE_GEOMETRY geometry;
+    PICTURE_LAYOUT layout;
+    QX_ARRAY<PRED_INFO_UNIT> pred_info_grid;
+    QX_ARRAY<SAO_PARAM> sao_params;          // per CTU
+    QX_ARRAY<DEBLOCK_PARAM> deblock_params;  // per CTU
+    QX_ARRAY<uint8_t> ctu_decoded_flags;     // one bit per CTU
+    int ctu_decoded_stride;                  // bytes per CTU row
+
+    std::unique_ptr<HEVRIX_CONTEXT> context;                    // decodes the slices
+    std::vector<std::unique_ptr<HEVRIX_CONTEXT>> row_contexts;  // and the further rows of a wavefront picture
+
+    uint8_t completion_mark;  // 255 once every CTU is decoded
+};
+
+// Prepares the buffers for the next picture, from the active parameter sets. 0, or 1 after logging why.
+int hevrix_frame_context_init(FRAME_CONTEXT* frame);
+
+// Decodes the slices of the frame's picture. 0, or 1 after logging why; the caller publishes the remaining
+// progress.
+int hevrix_decode_frame_data(FRAME_CONTEXT* frame);

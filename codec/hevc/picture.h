@@ -1,0 +1,157 @@
+// Decoded pictures: their planes, what later pictures read of them, and how far their decoding has come.
+#pragma once
+
+#include <atomic>
+#include <climits>
+#include <condition_variable>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <utility>
+#include <vector>
+
+#include "codec/hevc/memory.h"
+#include "codec/hevc/statistics.h"
+
+struct PRED_INFO_UNIT;
+class FRAME_CACHE;
+
+// Sizes that follow from the SPS. Every decoding context carries a copy.
+struct PICTURE_GEOMETRY {
+    int bit_depth;         // 8 or 10, all planes
+    int bytes_per_sample;  // 1 or 2
+    int chroma_format_idc;
+    int pic_width, pic_height;   // luma samples
+    int shift_x[3], shift_y[3];  // per plane: 0 for luma, 1 for the chroma planes of 4:2:0
+    int CtbLog2SizeY, CtbSizeY;
+    int MinCbLog2SizeY, Log2MinTrafoSize;
+    int PicWidthInCtbsY, PicHeightInCtbsY, PicSizeInCtbsY;
+    int grid_stride, grid_rows;  // the prediction-info grid, in 4x4 units; covers whole CTBs
+    int QpBdOffsetY, QpBdOffsetC;
+
+    bool operator==(const PICTURE_GEOMETRY&) const = default;
+};
+
+// Where the planes lie in a picture's buffer. Every plane has a margin that repeats its edge samples:
+// 64 luma samples left and right, 34 luma rows above and below, half of that for 4:2:0 chroma.
+struct PICTURE_LAYOUT {
+    int linesize[3];         // bytes
+    size_t plane_offset[3];  // of sample (0, 0), in bytes
+    size_t frame_buffer_size;
+
+    bool operator==(const PICTURE_LAYOUT&) const = default;
+};
+
+// How the decoder's caller sees a picture.
+struct PICTURE_OUTPUT_INFO {
+    int left, top, width, height;  // the conformance window, in luma samples
+    int chroma_format_idc;
+    int bit_depth;
+    int colour_primaries, transfer_characteristics, matrix_coeffs;
+    uint8_t video_signal_type_present_flag, video_full_range_flag;
+    int slice_type;  // of the first slice segment
+    int packet_size;
+    int64_t pts, timestamp2, timestamp3;
+};
+
+// A picture and its buffers; pooled, so a running stream allocates nothing. Held through PICTURE_REF.
+struct DPB_PICTURE {
+    uint8_t* plane[3];  // sample (0, 0)
+    int linesize[3];    // bytes
+    int poc;
+    int seq_id;  // counts coded video sequences; pictures of different ones never refer to each other
+    uint8_t decode_flags;  // shortcuts for a picture that no other refers to: bit 0 drops the fraction of
+                           // chroma motion, 1 of luma motion, 4 chroma deblocking, 5 luma deblocking, 6
+                           // chroma SAO, 7 luma SAO
+
+    // The reference lists of the slice being decoded, written by the thread that decodes this picture.
+    DPB_PICTURE* ref_list[2][16];
+    int ref_poc[2][16];
+    uint8_t ref_is_lt[2][16];
+
+    // What deblocking and the motion derivation of later pictures read: entries 0 to 15 belong to list 0, 16
+    // to 31 to list 1.
+    PRED_INFO_UNIT* col_info_grid;  // one unit per 16x16 luma block, grid_stride / 4 per row
+    int32_t (*ctb_ref_poc)[32];     // per CTB
+    uint8_t (*ctb_ref_is_lt)[32];   // per CTB
+
+    PICTURE_STATISTICS* statistics;  // null unless the decoder gathers statistics
+
+    // Progress per CTU column, see progress_wait.
+    int progress_columns;
+    std::unique_ptr<std::atomic<int>[]> progress;
+    std::mutex progress_lock;
+    std::condition_variable progress_changed;
+
+    std::atomic<bool> failed;  // some of its samples are missing or wrong
+    PICTURE_GEOMETRY geometry;
+    PICTURE_LAYOUT layout;
+    PICTURE_OUTPUT_INFO output;
+
+    // Private to picture.cpp.
+    std::atomic<int> use_count;
+    std::shared_ptr<FRAME_CACHE> cache;  // where it goes when the last reference is dropped
+    std::unique_ptr<uint8_t, QX_FREE> frame_buffer;
+    std::unique_ptr<uint8_t, QX_FREE> info_buffer;
+    std::unique_ptr<PICTURE_STATISTICS> statistics_record;
+};
+
+// Keeps a picture and its buffers alive; any thread may drop the last reference.
+class PICTURE_REF {
+public:
+    PICTURE_REF() = default;
+    explicit PICTURE_REF(DPB_PICTURE* picture) : mPicture(picture) { retain(); }
+    PICTURE_REF(const PICTURE_REF& other) : mPicture(other.mPicture) { retain(); }
+    PICTURE_REF(PICTURE_REF&& other) noexcept : mPicture(std::exchange(other.mPicture, nullptr)) {}
+    PICTURE_REF& operator=(PICTURE_REF other) noexcept {
+        std::swap(mPicture, other.mPicture);
+        return *this;
+    }
+    ~PICTURE_REF() { release(); }
+
+    void reset() { *this = PICTURE_REF(); }
+    DPB_PICTURE* get() const { return mPicture; }
+    DPB_PICTURE* operator->() const { return mPicture; }
+    DPB_PICTURE& operator*() const { return *mPicture; }
+    explicit operator bool() const { return mPicture != nullptr; }
+
+private:
+    void retain() const {
+        if (mPicture) mPicture->use_count.fetch_add(1, std::memory_order_relaxed);
+    }
+    void release();
+
+    DPB_PICTURE* mPicture = nullptr;
+};
+
+// Keeps up to ten free pictures of the current size. Shared by the decoder and the pictures in use.
+class FRAME_CACHE : public std::enable_shared_from_this<FRAME_CACHE> {
+public:
+    ~FRAME_CACHE();
+
+    // A picture with its buffers, no progress made and its planes' contents undefined; null when memory is
+    // short.
+    PICTURE_REF take(const PICTURE_GEOMETRY& geometry, const PICTURE_LAYOUT& layout, bool with_statistics);
+
+private:
+    friend class PICTURE_REF;
+    void give_back(DPB_PICTURE* picture);
+
+    std::mutex mLock;
+    std::vector<DPB_PICTURE*> mFree;
+};
+
+// Progress of a picture, per CTU column and of two kinds. A counter holds the last finished luma line: -1 at
+// the start, INT_MAX when the picture is complete or has failed, so that nobody waits for ever.
+enum {
+    PROGRESS_DECODED = 0,  // decoded, not filtered: for the next CTU row of the same picture
+    PROGRESS_FINAL = 1,    // filtered, with its margins: for other pictures
+};
+
+// Blocks until the line is finished. 0, or 1 for a column beyond the picture.
+int progress_wait(DPB_PICTURE* picture, int column, int line, int kind);
+// Doesn't block: 0 when the line is finished, else 1.
+int progress_check(DPB_PICTURE* picture, int column, int line, int kind);
+void progress_publish(DPB_PICTURE* picture, int first_column, int end_column, int line, int kind);
+// Opens both kinds for all columns.
+void progress_finish(DPB_PICTURE* picture);
