@@ -1,0 +1,132 @@
+// The arithmetic decoder of slice data (H.265 9.3.4.3).
+#pragma once
+
+#include <bit>
+#include <cstdint>
+#include <cstring>
+
+extern const uint8_t hevrix_cabac_lps_range[128][4];  // by context state and bits 6 and 7 of the range
+extern const uint8_t hevrix_cabac_next_state[256];    // by 128 + state after an MPS, 127 - state after an LPS
+extern const uint32_t hevrix_cabac_reciprocal[256];   // 2^34 / range rounded up, for ranges from 256 on
+
+// value holds the 9-bit offset in bits 54 to 62 and the bits that follow it in the stream below. Everything
+// under the valid look-ahead is what the stream has there too, so refilling may OR the same bits in again.
+//
+// The decoding functions are small and inline; a caller with a long loop works on a local copy of the engine,
+// which the compiler then keeps in registers.
+class CABAC_ENGINE {
+public:
+    void init(const uint8_t* data, int64_t size) {
+        mData = data;
+        mSize = size;
+        mPosition = 0;
+        mRange = 510;
+        mValue = load(0) >> 1;
+        mPosition = 7;
+        mLookAhead = 56 - 9;
+    }
+
+    // One context-coded bin; state is pStateIdx * 2 + valMps.
+    uint32_t decode(uint8_t& state) {
+        const uint32_t lps = hevrix_cabac_lps_range[state][(mRange >> 6) & 3];
+        const uint32_t mps = mRange - lps;
+        const uint64_t scaled = uint64_t{mps} << kOffsetShift;
+        // All ones for an LPS. Arithmetic instead of a branch: half of these decisions cannot be predicted.
+        const int64_t is_lps = static_cast<int64_t>(scaled - 1 - mValue) >> 63;
+        mValue -= scaled & static_cast<uint64_t>(is_lps);
+        mRange = mps + ((lps - mps) & static_cast<uint32_t>(is_lps));
+        const int decided = state ^ static_cast<int>(is_lps);
+        state = hevrix_cabac_next_state[128 + decided];
+        const int shift = std::countl_zero(mRange) - 23;
+        mRange <<= shift;
+        consume(shift);
+        return static_cast<uint32_t>(decided) & 1;
+    }
+
+    uint32_t decode_bypass() {
+        mValue <<= 1;
+        const uint64_t scaled = uint64_t{mRange} << kOffsetShift;
+        const int64_t is_zero = static_cast<int64_t>(mValue - scaled) >> 63;
+        mValue -= scaled & ~static_cast<uint64_t>(is_zero);
+        if (--mLookAhead < kMinLookAhead) refill();
+        return static_cast<uint32_t>(is_zero + 1);
+    }
+
+    // The number of 1-bins before the first 0-bin, at most max; a run of max has no 0-bin behind it.
+    int decode_bypass_unary(int max) {
+        int count = 0;
+        while (count < max && decode_bypass()) ++count;
+        return count;
+    }
+
+    // The next count (0 to 32) bins, the first one most significant.
+    uint32_t decode_bypass_bits(int count) {
+        uint32_t high = 0;
+        if (count > 16) {
+            high = decode_bypass_field(count - 16) << 16;
+            count = 16;
+        }
+        return high | decode_bypass_field(count);
+    }
+
+    uint32_t decode_terminate() {
+        mRange -= 2;
+        if (mValue >= uint64_t{mRange} << kOffsetShift) return 1;
+        if (mRange < 256) {
+            mRange <<= 1;
+            consume(1);
+        }
+        return 0;
+    }
+
+    // The first byte after the arithmetic codeword, which a terminate bin of 1 has ended.
+    int64_t byte_position() const { return mPosition - (mLookAhead >> 3); }
+    int64_t bits_read() const { return mPosition * 8 - mLookAhead; }
+    bool over_read() const { return bits_read() > mSize * 8; }
+    const uint8_t* data() const { return mData; }
+    int64_t size() const { return mSize; }
+
+private:
+    static constexpr int kOffsetShift = 54;
+    static constexpr int kMinLookAhead = 16;  // before every operation; none takes more
+
+    // Bins at once: the offset with count more bits, divided by the range, has the bins as its quotient.
+    uint32_t decode_bypass_field(int count) {  // 0 to 16
+        const int shift = kOffsetShift - count;
+        const uint64_t bins = ((mValue >> shift) * hevrix_cabac_reciprocal[mRange - 256]) >> 34;
+        mValue = (mValue - ((bins * mRange) << shift)) << count;
+        mLookAhead -= count;
+        if (mLookAhead < kMinLookAhead) refill();
+        return static_cast<uint32_t>(bins);
+    }
+
+    void consume(int count) {
+        mValue <<= count;
+        mLookAhead -= count;
+        if (mLookAhead < kMinLookAhead) refill();
+    }
+
+    void refill() {
+        mValue |= load(mPosition) >> (10 + mLookAhead);
+        const int bytes = (kOffsetShift - mLookAhead) >> 3;
+        mPosition += bytes;
+        mLookAhead += bytes * 8;
+    }
+
+    // Eight bytes, the first one most significant; zeros stand in for those beyond the end.
+    uint64_t load(int64_t position) const {
+        if (position + 8 > mSize) [[unlikely]]
+            return load_end(mData, mSize, position);
+        uint64_t bytes;
+        std::memcpy(&bytes, mData + position, 8);
+        return __builtin_bswap64(bytes);
+    }
+    static uint64_t load_end(const uint8_t* data, int64_t size, int64_t position);
+
+    uint64_t mValue = 0;
+    uint32_t mRange = 510;
+    int mLookAhead = 0;     // valid bits below the offset
+    int64_t mPosition = 0;  // of the next byte to load; grows past mSize on damaged streams
+    int64_t mSize = 0;
+    const uint8_t* mData = nullptr;
+};
