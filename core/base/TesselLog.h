@@ -1,0 +1,96 @@
+// The logger of the live layer. One call makes one line, which reaches the host's callbacks, the log file,
+// the debugger console and the reporting library, in this order and on the calling thread.
+#pragma once
+
+#include <cstdarg>
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "platform/export.h"
+
+namespace tesselplayer::base {
+
+// Where a line was written, and for which object.
+struct TesselLogInfo {
+    const void* id = nullptr;  // an address, or a numeric instance id
+    const char* file = nullptr;
+    const char* function = nullptr;
+    int32_t line = 0;
+};
+
+// Where a message was made.
+struct ORVANE_EXPORT TesselFromHere {
+    const char* file = "";
+    const char* function = "";
+    int32_t line = 0;
+
+    std::string toString() const;
+};
+
+class ORVANE_EXPORT TesselLog {
+public:
+    enum class LogLevel : int32_t { Verbose, Debug, Info, Warning, Error, Fatal, Off };
+
+    // Called on the thread that logs, by several threads at once, with no lock held. It may log itself.
+    class ORVANE_EXPORT Callback {
+    public:
+        virtual ~Callback();
+        // The texts are valid during the call only; file and function may be null. timeMs is wall-clock time.
+        virtual void onLog(const LogLevel& level, const char* tag, const char* file, const char* function,
+                           int32_t line, const char* message, int32_t threadId, int64_t timeMs) = 0;
+    };
+
+    // Without file and function a message begins with the short prefix "[id] ".
+    __attribute__((format(printf, 3, 4))) static void printf(LogLevel level, const char* tag,
+                                                             const char* format, ...);
+    __attribute__((format(printf, 3, 4))) static void printf(LogLevel level, const TesselLogInfo& info,
+                                                             const char* format, ...);
+    __attribute__((format(printf, 7, 8))) static void printf(LogLevel level, const char* tag, const void* id,
+                                                             const char* file, const char* function, int line,
+                                                             const char* format, ...);
+
+    // False when no destination would take a line of this level, so that its text need not be made.
+    static bool isWanted(LogLevel level);
+
+    // A line reaches the debugger console from the smaller of these two levels on.
+    static void setLogLevel(LogLevel level);
+    static LogLevel getLogLevel();
+    static void setSDKLogLevel(LogLevel level);
+    static LogLevel getSDKLogLevel();
+
+    // In bytes with the terminating NUL; longer lines are cut. Values are kept between 1 and 64 KiB.
+    static void setMaxLogLength(int32_t length);
+    static int32_t getMaxLogLength();
+
+    // A callback that is registered already only gets the new level.
+    static void addCallback(std::shared_ptr<Callback> callback, LogLevel minLevel);
+    static void removeCallback(const Callback* callback);
+
+    // Opens the file for appending, in place of the one before. An empty path means a new file in the data
+    // directory. Lines are buffered until flushFile or the normal end of the process.
+    static void setFile(const std::string& path);
+    static void flushFile();
+    static void setFileLevel(LogLevel level);
+    static LogLevel getFileLevel();
+    static std::string makeLogFilePath(const std::string& directory, const std::string& name);
+
+    static void setEnableRivlog(bool enable);
+    static bool isEnableRivlog();
+    static void setRivlogLevel(LogLevel level);
+    static LogLevel getRivlogLevel();
+    static void setRivlogAsync(bool async);  // no effect: Rivlog is written on the thread that logs
+    static bool isRivlogAsync();
+    static void rivlogPrint(LogLevel level, const char* tag, const char* message);
+
+    static std::string formatTime(int64_t timeMs);  // local time; a negative value means now
+
+private:
+    friend class TesselLogStream;
+
+    static void vprintfInternal(LogLevel level, const char* tag, const TesselLogInfo& info,
+                                const char* format, va_list arguments);
+    static void print(LogLevel level, const char* tag, const TesselLogInfo& info, const char* message);
+};
+
+}  // namespace tesselplayer::base

@@ -1,0 +1,162 @@
+#include "core/base/TesselLog.h"
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <thread>
+
+#include "core/base/TesselLogLine.h"
+#include "platform/thread.h"
+#include "report/Quillon.h"
+
+namespace tesselplayer::base {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::EndsWith;
+using ::testing::MatchesRegex;
+using ::testing::StartsWith;
+using Level = TesselLog::LogLevel;
+
+// Keeps what it hears. With echo set it logs each line once more from inside the callback.
+struct Listener : TesselLog::Callback {
+    void onLog(const Level&, const char* tag, const char* file, const char*, int32_t, const char* message,
+               int32_t, int64_t) override {
+        const std::string before = message;
+        if (echo && before.find("echo") == std::string::npos) TESSEL_LOGI(nullptr, "echo of %s", message);
+        EXPECT_EQ(before, message) << "the nested line overwrote this one";
+        std::lock_guard lock(mutex);
+        lines.push_back(message);
+        tags.push_back(tag);
+        files.push_back(file ? file : "");
+    }
+
+    bool echo = false;
+    std::mutex mutex;
+    std::vector<std::string> lines, tags, files;
+};
+
+struct LogTest : ::testing::Test {
+    LogTest() { std::filesystem::create_directories(directory); }
+    ~LogTest() override {
+        TesselLog::removeCallback(listener.get());
+        TesselLog::setMaxLogLength(1024);
+        TesselLog::setFile({});
+        std::filesystem::remove_all(directory);
+    }
+
+    std::string read(const std::string& name) {
+        std::ifstream file(directory / name);
+        return {std::istreambuf_iterator<char>(file), {}};
+    }
+
+    std::shared_ptr<Listener> listener = std::make_shared<Listener>();
+    const std::filesystem::path directory =
+        std::filesystem::path(::testing::TempDir()) / ("log" + std::to_string(platform::currentThreadId()));
+};
+
+TEST_F(LogTest, FormsOfLines) {
+    TesselLog::addCallback(listener, Level::Debug);
+    TesselLog::printf(Level::Info, nullptr, "%s, %d, %s", "text", 3, "more text");
+    TesselLog::printf(Level::Info, "Tag", reinterpret_cast<void*>(0x10), "File", "function", 7, "text");
+    TESSEL_LOGW(0x20, "%d", 5);
+    TESSEL_CHECK_FAILED("a < b");
+    TESSEL_CHECK_FAILED_MSG("false", "not supported: %s", "x");
+    TESSEL_LOGV(nullptr, "below the callback's level");
+    { TesselLogStream(Level::Info, "Tag", nullptr, "File", "function", 1).stream() << "pieces " << 1; }
+
+    EXPECT_THAT(listener->lines,
+                ElementsAre(EndsWith("] text, 3, more text"), "[0x10,File:7,function] text",
+                            MatchesRegex("\\[0x20,TesselLogTest:[0-9]+,TestBody\\] 5"),
+                            EndsWith("] CHECK failed: (a < b)"),
+                            EndsWith("] CHECK failed: (false): not supported: x"), "pieces 1"));
+    EXPECT_THAT(listener->tags, ElementsAre("Orvane", "Tag", "Orvane", "Orvane", "Orvane", "Tag"));
+    EXPECT_EQ(listener->files[0], "");
+}
+
+TEST_F(LogTest, CutsLongLines) {
+    TesselLog::addCallback(listener, Level::Debug);
+    const std::string longText(3000, 'x');
+    const struct {
+        int32_t maxLength;
+        size_t length;
+    } cases[] = {{1024, 1023}, {2048, 2047}, {512, 511}, {4096, 3000 + 8}, {INT32_MAX, 3000 + 8}, {1, 0}};
+    for (const auto& c : cases) {
+        TesselLog::setMaxLogLength(c.maxLength);
+        TesselLog::printf(Level::Info, "Tag", "%s", longText.c_str());
+        EXPECT_EQ(listener->lines.back().size(), c.length) << c.maxLength;
+    }
+}
+
+TEST_F(LogTest, CallbackMayLogAndIsHeldOnce) {
+    listener->echo = true;
+    TesselLog::addCallback(listener, Level::Error);
+    TesselLog::addCallback(listener, Level::Info);
+    TesselLog::printf(Level::Info, "Tag", "%s", "one");
+    EXPECT_THAT(listener->lines, ElementsAre(EndsWith("] echo of [(nil)] one"), EndsWith("] one")));
+
+    TesselLog::removeCallback(listener.get());
+    EXPECT_EQ(listener.use_count(), 1);
+    EXPECT_FALSE(TesselLog::isWanted(Level::Fatal));
+}
+
+TEST_F(LogTest, FileTakesItsLevelsAndSurvivesReopening) {
+    const std::string path = directory / "a.txt";
+    TesselLog::setFile(path);
+    TesselLog::printf(Level::Verbose, "Tag", "too low");
+    TesselLog::printf(Level::Off, "Tag", "has no letter");
+    TesselLog::printf(Level::Warning, "Tag", "first");
+    TesselLog::setFile(path);
+    TesselLog::printf(Level::Error, std::string(200, 't').c_str(), "second");
+    TesselLog::flushFile();
+
+    std::ifstream file(path);
+    std::vector<std::string> lines;
+    for (std::string line; std::getline(file, line);)
+        if (line.find("setFile") == std::string::npos) lines.push_back(line);
+    ASSERT_EQ(lines.size(), 2u);
+    EXPECT_THAT(lines[0],
+                MatchesRegex("[0-9][0-9]-[0-9][0-9] [0-9:]{8}\\.[0-9]{3} [0-9]+ [0-9]+ W Tag: .* first"));
+    EXPECT_EQ(lines[1].find(": ["), 127u) << "the prefix is cut";
+}
+
+TEST_F(LogTest, RivlogWritesOnceItIsInitialised) {
+    TesselLog::setEnableRivlog(true);
+    TesselLog::printf(Level::Fatal, "Tag", "lost");
+    ASSERT_TRUE(depend::Quillon::getInstance().initRivlog(directory, "test"));
+    TesselLog::printf(Level::Fatal, "Tag", "kept");
+    TesselLog::printf(Level::Debug, "Tag", "too low");
+    TesselLog::setEnableRivlog(false);
+    EXPECT_THAT(read("test.rivlog"), MatchesRegex("[0-9]+ E Tag: .* kept\n"));
+}
+
+// Several threads log while callbacks come and go and the file is switched. A thread may log while it ends.
+TEST_F(LogTest, ManyThreads) {
+    struct LogsAtThreadEnd {
+        ~LogsAtThreadEnd() { TesselLog::printf(Level::Info, "Tag", "thread ends"); }
+    };
+    TesselLog::addCallback(listener, Level::Info);
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; ++i)
+        threads.emplace_back([&, i] {
+            thread_local LogsAtThreadEnd last;
+            (void)&last;
+            auto other = std::make_shared<Listener>();
+            for (int n = 0; n < 200; ++n) {
+                TesselLog::addCallback(other, Level::Info);
+                TesselLog::printf(Level::Info, "Tag", "%d %d", i, n);
+                if (n % 50 == i) TesselLog::setFile(directory / std::to_string(i));
+                TesselLog::removeCallback(other.get());
+            }
+            EXPECT_GE(other->lines.size(), 200u);
+        });
+    for (auto& thread : threads) thread.join();
+    const auto ends =
+        std::ranges::count_if(listener->lines, [](auto& line) { return line.ends_with("ends"); });
+    EXPECT_EQ(ends, 4);
+}
+
+}  // namespace
+}  // namespace tesselplayer::base
