@@ -1,4 +1,4 @@
-// Installers of the vector forms of transforms, intra prediction, deblocking and SAO. Each replaces the table
+// The vector forms of transforms, intra prediction, deblocking and SAO. Each installer replaces the table
 // entries that it has a faster kernel for; the bit depth is 8 or 10 and the processor has the instructions.
 #pragma once
 
@@ -8,4 +8,13 @@ void hevrix_dsp_transform_init_avx2(HEVRIX_DSP_MAIN* table, int bit_depth);
 void hevrix_dsp_intra_init_avx2(HEVRIX_DSP_INTRA* table, int bit_depth);
 void hevrix_dsp_deblock_init_sse4(HEVRIX_DSP_DEBLOCK* table);
 void hevrix_dsp_deblock_init_avx2(HEVRIX_DSP_DEBLOCK* table);
-void hevrix_dsp_sao_init_avx2(HEVRIX_DSP_SAO* table, int bit_depth);
+
+// The inner loops of sao_block, see sao.cpp.
+struct SAO_KERNELS {
+    // from holds the block's unfiltered samples and those around it, `step` bytes apart along the edge class.
+    // offsets are by 2 + Sign(s - a) + Sign(s - b).
+    void (*edge)(uint8_t* dst, int pitch, const uint8_t* from, int from_pitch, int step,
+                 const int8_t* offsets, int width, int height);
+    void (*band)(uint8_t* dst, int pitch, const int8_t* offsets, int width, int height);
+};
+extern const SAO_KERNELS hevrix_sao_8_avx2, hevrix_sao_10_avx2;
