@@ -22,12 +22,10 @@ struct SHORT_TERM_RPS {
 };
 
 struct VPS {
-    int vps_video_parameter_set_id;
-    int vps_max_sub_layers;
+    int vps_video_parameter_set_id;  // nothing else of it is used
 };
 
 struct VUI_PARAMETERS {
-    uint16_t sar_width, sar_height;
     uint8_t video_signal_type_present_flag;
     uint8_t video_full_range_flag;
     uint8_t colour_primaries, transfer_characteristics, matrix_coeffs;
@@ -45,7 +43,6 @@ struct SPS {
     int log2_max_pic_order_cnt_lsb;
     int sps_max_dec_pic_buffering[7];
     int sps_max_num_reorder_pics[7];
-    int sps_max_latency_increase[7];  // -1: no limit
 
     int MinCbLog2SizeY, CtbLog2SizeY;
     int MinTbLog2SizeY, MaxTbLog2SizeY;
@@ -134,9 +131,9 @@ int decode_pps(const HEVRIX_LOG_CONTEXT* log, PPS* pps, RBSP_READER* reader);
 // missing.
 int activate_parameter_sets(const HEVRIX_LOG_CONTEXT* log, PARAMETER_SETS* sets, int pps_id);
 
-// sets holds the SPS being parsed or the active one; in_slice_header tells where the set is coded.
+// index is the set's place in the SPS's table, or num_short_term_ref_pic_sets for one coded in a slice header.
 int decode_short_term_rps(const HEVRIX_LOG_CONTEXT* log, RBSP_READER* reader, SHORT_TERM_RPS* target,
-                          const SPS* sps, bool in_slice_header);
+                          const SPS* sps, int index);
 
 void set_default_scaling_list(SCALING_LIST* list);
 int decode_scaling_list_data(const HEVRIX_LOG_CONTEXT* log, RBSP_READER* reader, SCALING_LIST* list);

@@ -222,6 +222,7 @@ struct HEVRIX_DSP_SAO {
 // What the processor can do, 0 or 1. hevrix_cpu_detect sets them; clear them to run the portable kernels.
 extern std::atomic<uint8_t> hevrix_cpu_sse42;
 extern std::atomic<uint8_t> hevrix_cpu_avx2;
+void hevrix_cpu_detect();
 
 // Whether the operating system saves the AVX registers. Only for processors that report OSXSAVE.
 int hevrix_cpu_os_ymm_enabled();
