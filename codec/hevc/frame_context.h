@@ -6,6 +6,7 @@
 
 #include "codec/hevc/bit_reader.h"
 #include "codec/hevc/memory.h"
+#include "codec/hevc/nal.h"
 #include "codec/hevc/picture.h"
 #include "codec/hevc/ref_manager.h"
 #include "codec/hevc/slice_header.h"
@@ -20,9 +21,9 @@ struct SLICE_SEGMENT {
     int nal_unit_type;
     int TemporalId;
     SLICE_HEADER header;
-    RBSP_READER reader;                    // at the first byte of the slice data
-    std::vector<int> entry_point_offsets;  // bytes of slice data before each substream but the first, counted
-                                           // in the payload without emulation prevention
+    RBSP_READER reader;  // at the first byte of the slice data
+    // Bytes of slice data before each substream but the first, without emulation prevention.
+    std::vector<int> entry_points;
 };
 
 struct FRAME_CONTEXT {
@@ -31,7 +32,11 @@ struct FRAME_CONTEXT {
     bool wpp_enable;
     bool stats_mode;
 
-    // The picture, set by the header step.
+    // Of the access unit.
+    NAL_TABLE nals;
+    std::vector<uint32_t> coded_entry_points;  // scratch of the header step
+
+    // The picture, set by the header step; none when the access unit holds none or it is skipped.
     PICTURE_REF picture;
     REF_PIC_SET rps;
     std::shared_ptr<const VPS> active_vps;

@@ -20,6 +20,4 @@ void* qx_mallocz(size_t size, const char* tag) {
     return memory;
 }
 
-void qx_free(void* memory) {
-    std::free(memory);
-}
+void qx_free(void* memory) { std::free(memory); }

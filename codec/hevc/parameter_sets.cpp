@@ -9,11 +9,10 @@ int refuse(const HEVRIX_LOG_CONTEXT* log, const char* why) {
     return 1;
 }
 
-// --- profile_tier_level( ), hrd_parameters( ), vui_parameters( ): mostly read to find what follows them ---------
+// --- profile_tier_level( ), hrd_parameters( ), vui_parameters( ): mostly read to find what follows them
+// ---------
 
-void skip_profile(RBSP_READER* reader) {
-    reader->skip(2 + 1 + 5 + 32 + 4 + 43 + 1);
-}
+void skip_profile(RBSP_READER* reader) { reader->skip(2 + 1 + 5 + 32 + 4 + 43 + 1); }
 
 int decode_ptl(const HEVRIX_LOG_CONTEXT* log, RBSP_READER* reader, int sub_layers) {
     skip_profile(reader);
@@ -209,8 +208,7 @@ int decode_sps(const HEVRIX_LOG_CONTEXT* log, SPS* sps, RBSP_READER* reader) {
     }
     const uint32_t luma_minus8 = reader->ue(), chroma_minus8 = reader->ue();
     if (luma_minus8 != chroma_minus8 || (luma_minus8 != 0 && luma_minus8 != 2))
-        return refuse(log,
-                      "Only support bitdepth 8 and 10, and bitdepth of luma and chroma must be same\n");
+        return refuse(log, "Only support bitdepth 8 and 10, and bitdepth of luma and chroma must be same\n");
     sps->BitDepthY = sps->BitDepthC = luma_minus8 + 8;
 
     const uint32_t log2_poc_lsb_minus4 = reader->ue();
@@ -241,8 +239,8 @@ int decode_sps(const HEVRIX_LOG_CONTEXT* log, SPS* sps, RBSP_READER* reader) {
     sps->MaxTbLog2SizeY = sps->MinTbLog2SizeY + tb_difference;
     const uint32_t deepest = sps->CtbLog2SizeY - sps->MinTbLog2SizeY;
     if (depth_inter > deepest || depth_intra > deepest)
-        return refuse(log,
-                      "invalid max_transform_hierarchy_depth_inter or max_transform_hierarchy_depth_intra \n");
+        return refuse(
+            log, "invalid max_transform_hierarchy_depth_inter or max_transform_hierarchy_depth_intra \n");
     sps->max_transform_hierarchy_depth_inter = depth_inter;
     sps->max_transform_hierarchy_depth_intra = depth_intra;
     const uint32_t in_min_cb = (1u << sps->MinCbLog2SizeY) - 1, in_ctb = (1u << sps->CtbLog2SizeY) - 1;
@@ -485,14 +483,14 @@ int decode_short_term_rps(const HEVRIX_LOG_CONTEXT* log, RBSP_READER* reader, SH
 
 void set_default_scaling_list(SCALING_LIST* list) {
     // H.265 table 7-6, in raster order.
-    static constexpr uint8_t kIntra[64] = {
-        16, 16, 16, 16, 17, 18, 21, 24, 16, 16, 16, 16, 17, 19, 22, 25, 16, 16, 17, 18, 20, 22,
-        25, 29, 16, 16, 18, 21, 24, 27, 31, 36, 17, 17, 20, 24, 30, 35, 41, 47, 18, 19, 22, 27,
-        35, 44, 54, 65, 21, 22, 25, 31, 41, 54, 70, 88, 24, 25, 29, 36, 47, 65, 88, 115};
-    static constexpr uint8_t kInter[64] = {
-        16, 16, 16, 16, 17, 18, 20, 24, 16, 16, 16, 17, 18, 20, 24, 25, 16, 16, 17, 18, 20, 24,
-        25, 28, 16, 17, 18, 20, 24, 25, 28, 33, 17, 18, 20, 24, 25, 28, 33, 41, 18, 20, 24, 25,
-        28, 33, 41, 54, 20, 24, 25, 28, 33, 41, 54, 71, 24, 25, 28, 33, 41, 54, 71, 91};
+    static constexpr uint8_t kIntra[64] = {16, 16, 16, 16, 17, 18, 21, 24, 16, 16, 16, 16, 17, 19, 22, 25,
+                                           16, 16, 17, 18, 20, 22, 25, 29, 16, 16, 18, 21, 24, 27, 31, 36,
+                                           17, 17, 20, 24, 30, 35, 41, 47, 18, 19, 22, 27, 35, 44, 54, 65,
+                                           21, 22, 25, 31, 41, 54, 70, 88, 24, 25, 29, 36, 47, 65, 88, 115};
+    static constexpr uint8_t kInter[64] = {16, 16, 16, 16, 17, 18, 20, 24, 16, 16, 16, 17, 18, 20, 24, 25,
+                                           16, 16, 17, 18, 20, 24, 25, 28, 16, 17, 18, 20, 24, 25, 28, 33,
+                                           17, 18, 20, 24, 25, 28, 33, 41, 18, 20, 24, 25, 28, 33, 41, 54,
+                                           20, 24, 25, 28, 33, 41, 54, 71, 24, 25, 28, 33, 41, 54, 71, 91};
     std::fill_n(&list->dc[4][0], 4 * 6, 16);
     std::fill_n(&list->lists[0][0][0], 6 * 64, 16);
     for (int size = 1; size < 4; ++size)
@@ -508,7 +506,8 @@ int decode_scaling_list_data(const HEVRIX_LOG_CONTEXT* log, RBSP_READER* reader,
             uint8_t* dc = &list->dc[size + 2][matrix];
             if (!reader->flag()) {  // scaling_list_pred_mode_flag
                 const uint32_t delta = reader->ue();
-                if (delta > uint32_t(matrix / step)) return refuse(log, "invalid delta in scaling list data\n");
+                if (delta > uint32_t(matrix / step))
+                    return refuse(log, "invalid delta in scaling list data\n");
                 if (delta == 0) continue;  // the default, set before
                 const int source = matrix - int(delta) * step;
                 std::copy_n(list->lists[size][source], 64, coefficients);

@@ -131,7 +131,8 @@ int decode_pps(const HEVRIX_LOG_CONTEXT* log, PPS* pps, RBSP_READER* reader);
 // missing.
 int activate_parameter_sets(const HEVRIX_LOG_CONTEXT* log, PARAMETER_SETS* sets, int pps_id);
 
-// index is the set's place in the SPS's table, or num_short_term_ref_pic_sets for one coded in a slice header.
+// index is the set's place in the SPS's table, or num_short_term_ref_pic_sets for one coded in a slice
+// header.
 int decode_short_term_rps(const HEVRIX_LOG_CONTEXT* log, RBSP_READER* reader, SHORT_TERM_RPS* target,
                           const SPS* sps, int index);
 

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "codec/hevc/memory.h"
+#include "codec/hevc/parameter_sets.h"
 #include "codec/hevc/statistics.h"
 
 struct PRED_INFO_UNIT;
@@ -45,13 +46,10 @@ struct PICTURE_LAYOUT {
 // How the decoder's caller sees a picture.
 struct PICTURE_OUTPUT_INFO {
     int left, top, width, height;  // the conformance window, in luma samples
-    int chroma_format_idc;
-    int bit_depth;
-    int colour_primaries, transfer_characteristics, matrix_coeffs;
-    uint8_t video_signal_type_present_flag, video_full_range_flag;
+    VUI_PARAMETERS vui;
     int slice_type;  // of the first slice segment
     int packet_size;
-    int64_t pts, timestamp2, timestamp3;
+    int64_t pts, timestamp2;
 };
 
 // A picture and its buffers; pooled, so a running stream allocates nothing. Held through PICTURE_REF.
@@ -77,7 +75,7 @@ struct DPB_PICTURE {
 
     PICTURE_STATISTICS* statistics;  // null unless the decoder gathers statistics
 
-    // Progress per CTU column, see progress_wait.
+    // Progress, see progress_wait: two counters per CTU column.
     int progress_columns;
     std::unique_ptr<std::atomic<int>[]> progress;
     std::mutex progress_lock;
@@ -93,7 +91,7 @@ struct DPB_PICTURE {
     std::shared_ptr<FRAME_CACHE> cache;  // where it goes when the last reference is dropped
     std::unique_ptr<uint8_t, QX_FREE> frame_buffer;
     std::unique_ptr<uint8_t, QX_FREE> info_buffer;
-    std::unique_ptr<PICTURE_STATISTICS> statistics_record;
+    std::unique_ptr<uint8_t, QX_FREE> statistics_buffer;
 };
 
 // Keeps a picture and its buffers alive; any thread may drop the last reference.
@@ -138,7 +136,7 @@ private:
     void give_back(DPB_PICTURE* picture);
 
     std::mutex mLock;
-    std::vector<DPB_PICTURE*> mFree;
+    std::vector<std::unique_ptr<DPB_PICTURE>> mFree;  // all of one size
 };
 
 // Progress of a picture, per CTU column and of two kinds. A counter holds the last finished luma line: -1 at

@@ -1,6 +1,8 @@
 // The slice segment header (H.265 7.3.6.1), fields named after its syntax elements and variables.
 #pragma once
 
+#include <vector>
+
 #include "codec/hevc/parameter_sets.h"
 
 enum { SLICE_B = 0, SLICE_P = 1, SLICE_I = 2 };
@@ -52,5 +54,14 @@ struct SLICE_HEADER {
     uint8_t slice_loop_filter_across_slices_enabled_flag;
     int slice_beta_offset, slice_tc_offset;  // the coded values times 2
     uint8_t NoBackwardPredFlag;  // set with the reference lists: no reference follows in output order
-    int num_entry_point_offsets;
 };
+
+// Parses the header into the record that the segment before it left, whose fields a dependent segment keeps.
+// entry_points gets entry_point_offset_minus1 of each further substream. starts_sequence tells whether the
+// picture order count begins anew. 0, or 1 after logging why the header is refused.
+int decode_slice_header(const HEVRIX_LOG_CONTEXT* log, PARAMETER_SETS* sets, RBSP_READER* reader,
+                        SLICE_HEADER* header, std::vector<uint32_t>* entry_points, int nal_unit_type,
+                        bool starts_sequence, int prev_tid0_poc);
+
+// Whether the next picture's order count is derived from a picture of this type (H.265 8.3.1).
+bool updates_prev_tid0_poc(int nal_unit_type, int temporal_id);

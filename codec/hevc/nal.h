@@ -1,0 +1,59 @@
+// Cuts Annex B byte streams into access units and NAL units, and NAL units into their payloads.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "codec/hevc/log.h"
+#include "codec/hevc/memory.h"
+
+enum {  // nal_unit_type, H.265 table 7-1
+    NAL_STSA_R = 5,
+    NAL_RASL_N = 8,
+    NAL_RASL_R = 9,
+    NAL_BLA_W_LP = 16,
+    NAL_BLA_N_LP = 18,
+    NAL_IDR_W_RADL = 19,
+    NAL_IDR_N_LP = 20,
+    NAL_CRA = 21,
+    NAL_RSV_IRAP_23 = 23,
+    NAL_VPS = 32,
+    NAL_SPS = 33,
+    NAL_PPS = 34,
+    NAL_AUD = 35,
+    NAL_EOS = 36,
+    NAL_EOB = 37,
+    NAL_PREFIX_SEI = 39,
+    NAL_SUFFIX_SEI = 40,
+};
+
+inline bool nal_is_slice(int type) { return type <= NAL_RASL_R || (type >= NAL_BLA_W_LP && type <= NAL_CRA); }
+inline bool nal_is_irap(int type) { return type >= NAL_BLA_W_LP && type <= NAL_RSV_IRAP_23; }
+inline bool nal_is_sublayer_non_reference(int type) { return type <= NAL_RASL_N && type % 2 == 0; }
+inline bool nal_is_parameter_set(int type) { return type >= NAL_VPS && type <= NAL_PPS; }
+
+struct FRAME_CTX_NAL_INFO {
+    const uint8_t* data;  // in the packet, from the NAL unit header on
+    int size;
+    int nal_unit_type, TemporalId;
+    int rbsp_offset, rbsp_size;      // the payload in RBSP_BUFFER, without emulation prevention bytes
+    int first_escape, escape_count;  // those of the removed bytes in escape_positions
+};
+
+// The NAL units of one access unit. Keeps its memory from one to the next.
+struct NAL_TABLE {
+    std::vector<FRAME_CTX_NAL_INFO> units;
+    QX_ARRAY<uint8_t> rbsp;
+    // Per removed emulation prevention byte, how many payload bytes of its NAL unit precede it.
+    std::vector<int> escape_positions;
+};
+
+// Finds the first access unit in an Annex B stream: returns its offset and writes its length, or length and 0
+// when none begins there. It ends where the next one begins or with the data.
+int Hevrix_get_next_access_unit(const uint8_t* data, int length, int* au_length);
+
+// Lists the NAL units of the layer. 0, or 1 when the data holds none or a damaged one.
+int extract_nal_from_nals(const HEVRIX_LOG_CONTEXT* log, int target_layer_id, NAL_TABLE* table,
+                          const uint8_t* data, int size);
+// Copies their payloads without the emulation prevention bytes. 0, or 1 when memory is short.
+int extract_rbsp_from_ebsp(const HEVRIX_LOG_CONTEXT* log, NAL_TABLE* table);
