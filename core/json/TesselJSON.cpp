@@ -44,7 +44,8 @@ public:
 
     bool start_object(size_t) { return open(Json::value_t::object); }
     bool key(std::string& name) {
-        mNext = &mOpen.back()->get_ref<Json::object_t&>()[name];
+        auto& members = mOpen.back()->get_ref<Json::object_t&>();
+        mNext = &members.try_emplace(members.end(), name)->second;  // the hint pays where keys come sorted
         return true;
     }
     bool end_object() { return close(); }
