@@ -9,6 +9,7 @@
 #include "codec/hevc/nal.h"
 #include "codec/hevc/picture.h"
 #include "codec/hevc/ref_manager.h"
+#include "codec/hevc/row_pool.h"
 #include "codec/hevc/slice_header.h"
 
 struct DEBLOCK_PARAM;
@@ -29,7 +30,6 @@ struct SLICE_SEGMENT {
 struct FRAME_CONTEXT {
     const HEVRIX_LOG_CONTEXT* log;
     bool frame_parallel;  // other pictures are decoded at the same time
-    bool wpp_enable;
     bool stats_mode;
 
     // Of the access unit.
@@ -54,8 +54,11 @@ struct FRAME_CONTEXT {
     QX_ARRAY<uint8_t> ctu_decoded_flags;     // one bit per CTU
     int ctu_decoded_stride;                  // bytes per CTU row
 
-    std::unique_ptr<HEVRIX_CONTEXT> context;                    // decodes the slices
-    std::vector<std::unique_ptr<HEVRIX_CONTEXT>> row_contexts;  // and the further rows of a wavefront picture
+    std::unique_ptr<HEVRIX_CONTEXT> context;  // decodes the slices
+
+    // Wavefront decoding, when it is on: the threads, and contexts for all CTU rows but the first.
+    std::unique_ptr<ROW_POOL> row_pool;
+    std::vector<std::unique_ptr<HEVRIX_CONTEXT>> row_contexts;
 
     uint8_t completion_mark;  // 255 once every CTU is decoded
 };

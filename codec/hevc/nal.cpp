@@ -2,6 +2,8 @@
 
 #include <cstring>
 
+#include "codec/hevc/hevrix.h"
+
 namespace {
 
 // The position of the next 00 00 01 at or after from, or end.

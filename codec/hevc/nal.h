@@ -1,4 +1,4 @@
-// Cuts Annex B byte streams into access units and NAL units, and NAL units into their payloads.
+// Cuts access units into NAL units and these into their payloads.
 #pragma once
 
 #include <cstdint>
@@ -47,10 +47,6 @@ struct NAL_TABLE {
     // Per removed emulation prevention byte, how many payload bytes of its NAL unit precede it.
     std::vector<int> escape_positions;
 };
-
-// Finds the first access unit in an Annex B stream: returns its offset and writes its length, or length and 0
-// when none begins there. It ends where the next one begins or with the data.
-int Hevrix_get_next_access_unit(const uint8_t* data, int length, int* au_length);
 
 // Lists the NAL units of the layer. 0, or 1 when the data holds none or a damaged one.
 int extract_nal_from_nals(const HEVRIX_LOG_CONTEXT* log, int target_layer_id, NAL_TABLE* table,
