@@ -144,7 +144,7 @@ struct HEVRIX_DSP_MAIN {
 // -------------------------------------------------------------------------------------------
 //
 // Here samples are untyped (uint8_t at 8 bits, uint16_t at 10) and strides count samples. top and left hold
-// the reference samples from index -1, the corner, to 2n - 1; vector kernels read up to top[80] and left[64].
+// the reference samples from index -1, the corner, to 2n - 1; vector kernels read both up to index 80.
 
 using hevrix_intra_block_fn = int(HEVRIX_CONTEXT* context, int x0, int y0, int component);
 using hevrix_intra_pred_fn = void(void* dst, int stride, const void* top, const void* left);

@@ -144,4 +144,8 @@ void hevrix_dsp_deblock_init(HEVRIX_DSP_DEBLOCK* table, int bit_depth) {
         hevrix::install<10>(table);
     else
         return;
+#if defined(__x86_64__)
+    if (hevrix_cpu_sse42) hevrix_dsp_deblock_init_sse4(table, bit_depth);
+    if (hevrix_cpu_avx2) hevrix_dsp_deblock_init_avx2(table, bit_depth);
+#endif
 }

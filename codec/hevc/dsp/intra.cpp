@@ -358,4 +358,7 @@ void hevrix_dsp_intra_init(HEVRIX_DSP_INTRA* table, int bit_depth) {
         hevrix::install<10>(table);
     else
         return;
+#if defined(__x86_64__)
+    if (hevrix_cpu_avx2) hevrix_dsp_intra_init_avx2(table, bit_depth);
+#endif
 }

@@ -6,8 +6,8 @@
 
 void hevrix_dsp_transform_init_avx2(HEVRIX_DSP_MAIN* table, int bit_depth);
 void hevrix_dsp_intra_init_avx2(HEVRIX_DSP_INTRA* table, int bit_depth);
-void hevrix_dsp_deblock_init_sse4(HEVRIX_DSP_DEBLOCK* table);
-void hevrix_dsp_deblock_init_avx2(HEVRIX_DSP_DEBLOCK* table);
+void hevrix_dsp_deblock_init_sse4(HEVRIX_DSP_DEBLOCK* table, int bit_depth);
+void hevrix_dsp_deblock_init_avx2(HEVRIX_DSP_DEBLOCK* table, int bit_depth);
 
 // The inner loops of sao_block, see sao.cpp.
 struct SAO_KERNELS {
