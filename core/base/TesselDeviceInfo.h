@@ -1,0 +1,19 @@
+// The device that the library runs on, for logs and reports.
+#pragma once
+
+#include <string>
+
+namespace tesselplayer::base {
+
+struct TesselDeviceInfo {
+    static std::string getName() { return "Linux"; }
+    static std::string getBrand() { return "Unknown"; }
+    static std::string getModel() { return "Linux"; }
+    static std::string getOsName() { return "linux"; }
+    static std::string getOsVersion() { return "Linux"; }
+    static std::string getArch() { return "x86_64"; }
+
+    static std::string toString(bool multiLine);
+};
+
+}  // namespace tesselplayer::base
