@@ -46,7 +46,8 @@ public:
         return false;
     }
 
-    int refCount() const { return mCount.load(std::memory_order_relaxed); }  // a snapshot
+    // A snapshot, except that a sole owner may rely on 1: all that others did to the object is visible then.
+    int refCount() const { return mCount.load(std::memory_order_acquire); }
 
 private:
     mutable std::atomic<int> mCount{1};
