@@ -74,10 +74,17 @@ using hevrix_uniw_chroma_hv_fn = void(uint8_t* dst, int dst_stride, const uint8_
                                       int width, int height, int fx, int fy, int weight, int offset,
                                       int log2_denom);
 
-// Interpolation filters of H.265 by phase - 1; the tap k weights the sample at offset k - 3 (luma), k - 1
+// Interpolation filters of H.265 by phase - 1; tap k weights the sample at offset k - 3 (luma) or k - 1
 // (chroma).
-extern const int16_t hevrix_luma_taps[3][8];
-extern const int16_t hevrix_chroma_taps[7][4];
+inline constexpr int16_t hevrix_luma_taps[3][8] = {
+    {-1, 4, -10, 58, 17, -5, 1, 0},
+    {-1, 4, -11, 40, 40, -11, 4, -1},
+    {0, 1, -5, 17, 58, -10, 4, -1},
+};
+inline constexpr int16_t hevrix_chroma_taps[7][4] = {
+    {-2, 58, 10, -2}, {-4, 54, 16, -2}, {-6, 46, 28, -4}, {-4, 36, 36, -4},
+    {-4, 28, 46, -6}, {-2, 16, 54, -4}, {-2, 10, 58, -2},
+};
 
 // --- Inverse transforms
 // -----------------------------------------------------------------------------------------

@@ -1,0 +1,135 @@
+// Inter prediction of 10-bit samples for AVX2. Filters stay within 16 bits by dividing as they go.
+#include "codec/hevc/dsp/x86/inter.h"
+#include "codec/hevc/dsp/x86/inter_avx2.h"
+
+namespace {
+
+INLINE vec add(vec a, vec b) { return _mm256_add_epi16(a, b); }
+INLINE vec sub(vec a, vec b) { return _mm256_sub_epi16(a, b); }
+INLINE vec times(vec a, int factor) {
+    return _mm256_mullo_epi16(a, _mm256_set1_epi16(static_cast<int16_t>(factor)));
+}
+
+const int16_t* words(const uint8_t* src) { return reinterpret_cast<const int16_t*>(src); }
+
+struct FullSample {
+    using Tiles = WordTiles;
+    FullSample(const uint8_t* src, int src_stride) : samples(words(src)), stride(src_stride / 2) {}
+
+    template <class T>
+    struct Strip {
+        INLINE T next() {
+            const vec row = load_words<T>(at, stride).v[0];
+            at += 2 * stride;
+            return {{_mm256_slli_epi16(row, 4)}};
+        }
+        const int16_t* at;
+        ptrdiff_t stride;
+    };
+    template <class T>
+    INLINE Strip<T> strip(int x, int y) const {
+        return {samples + y * stride + x, stride};
+    }
+
+    const int16_t* samples;
+    ptrdiff_t stride;
+};
+
+// floor(sum / 4) of the luma filter's sum over the samples s(-3) to s(4). The sum itself needs 18 bits; its
+// terms are split so that only a small rest is divided.
+template <int kPhase, class Sample>
+INLINE vec luma_filter(const Sample& s) {
+    if constexpr (kPhase == 2) {
+        const vec outer = add(s(-3), s(4)), inner = add(s(-1), s(2));
+        const vec rest = add(add(outer, times(inner, 11)), _mm256_set1_epi16(3));
+        return sub(add(add(s(-2), s(3)), times(add(s(0), s(1)), 10)), _mm256_srai_epi16(rest, 2));
+    } else {
+        // Phase 3 is phase 1 mirrored.
+        const auto t = [&](int k) __attribute__((always_inline)) { return s(kPhase == 1 ? k : 1 - k); };
+        const vec s0 = t(0), s1 = t(1), step = sub(s0, t(-1));
+        const vec shared = add(add(step, step), sub(s1, t(2)));
+        const vec rest = add(shared, sub(t(3), t(-3)));
+        const vec whole = add(add(t(-2), shared), times(add(_mm256_slli_epi16(s0, 2), s1), 3));
+        return add(whole, _mm256_srai_epi16(rest, 2));
+    }
+}
+
+template <int kPhase, bool kVertical>
+struct Luma {
+    using Tiles = WordTiles;
+    Luma(const uint8_t* src, int src_stride) : samples(words(src)), stride(src_stride / 2) {}
+
+    template <class T>
+    struct Strip {
+        INLINE T next() {
+            const vec sum = luma_filter<kPhase>([&](int k) __attribute__((always_inline)) {
+                return load_words<T>(at + k * (kVertical ? stride : 1), stride).v[0];
+            });
+            at += 2 * stride;
+            return {{sum}};
+        }
+        const int16_t* at;
+        ptrdiff_t stride;
+    };
+    template <class T>
+    INLINE Strip<T> strip(int x, int y) const {
+        return {samples + y * stride + x, stride};
+    }
+
+    const int16_t* samples;
+    ptrdiff_t stride;
+};
+
+template <bool kVertical>
+struct Chroma {
+    using Tiles = WordTiles;
+    INLINE Chroma(const uint8_t* src, int src_stride, const int16_t* coef)
+        : samples(words(src)), stride(src_stride / 2) {
+        for (int k = 0; k < 4; ++k) taps[k] = _mm256_set1_epi16(static_cast<int16_t>(coef[k] / 2));
+    }
+
+    template <class T>
+    struct Strip {
+        INLINE T next() {
+            // All taps are even. Half of their sum takes 16 bits when it is lowered.
+            constexpr int kLowered = 8192;
+            const ptrdiff_t step = kVertical ? source.stride : 1;
+            vec sum = _mm256_set1_epi16(-kLowered);
+            for (int k = 0; k < 4; ++k) {
+                const vec samples = load_words<T>(at + (k - 1) * step, source.stride).v[0];
+                sum = add(sum, _mm256_mullo_epi16(samples, source.taps[k]));
+            }
+            at += 2 * source.stride;
+            return {{add(_mm256_srai_epi16(sum, 1), _mm256_set1_epi16(kLowered / 2))}};
+        }
+        const Chroma& source;
+        const int16_t* at;
+    };
+    template <class T>
+    INLINE Strip<T> strip(int x, int y) const {
+        return {*this, samples + y * stride + x};
+    }
+
+    const int16_t* samples;
+    ptrdiff_t stride;
+    vec taps[4];
+};
+
+struct Forms : CommonForms<10> {
+    using FullSample = ::FullSample;
+    template <int kPhase>
+    using LumaH = Luma<kPhase, false>;
+    template <int kPhase>
+    using LumaV = Luma<kPhase, true>;
+    template <int kPhase>
+    using LumaSecond = ::LumaSecond<kPhase, WordTiles>;
+
+    using ChromaH = Chroma<false>;
+    using ChromaV = Chroma<true>;
+    using ChromaSecond = Second<4, WordTiles>;
+    using ChromaHv = ChromaBoth<ChromaH>;
+};
+
+}  // namespace
+
+void hevrix_dsp_inter10_init_avx2(HEVRIX_DSP_MAIN* table) { InterKernels<Forms>::install(table); }

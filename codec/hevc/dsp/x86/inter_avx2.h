@@ -1,0 +1,477 @@
+// What the AVX2 forms of inter prediction share between 8 and 10 bits; see inter_kernels.h for the frame that
+// they fill. Everything here is local to the file that includes it.
+//
+// A block is predicted in tiles of one or two rows. A tile's 16-bit values fill one or two vectors, and each
+// half of a vector holds 8 neighbouring columns. A source is walked down in strips as wide as a tile: a
+// strip's next() gives a tile and moves down by two rows, so that a vertical filter can keep pairs of rows in
+// registers. Tiles of one row therefore need two strips, one for the even and one for the odd rows.
+#pragma once
+
+#include <immintrin.h>
+
+#include "codec/hevc/dsp/inter_kernels.h"
+
+#define INLINE __attribute__((always_inline)) inline
+
+namespace {
+
+using vec = __m256i;
+
+INLINE vec load(const void* from) { return _mm256_loadu_si256(static_cast<const vec*>(from)); }
+INLINE void store(void* to, vec v) { _mm256_storeu_si256(static_cast<vec*>(to), v); }
+INLINE vec load_halves(const void* low, const void* high) {
+    return _mm256_inserti128_si256(_mm256_castsi128_si256(_mm_loadu_si128(static_cast<const __m128i*>(low))),
+                                   _mm_loadu_si128(static_cast<const __m128i*>(high)), 1);
+}
+INLINE void store_halves(void* low, void* high, vec v) {
+    _mm_storeu_si128(static_cast<__m128i*>(low), _mm256_castsi256_si128(v));
+    _mm_storeu_si128(static_cast<__m128i*>(high), _mm256_extracti128_si256(v, 1));
+}
+
+// --- Tiles ---
+
+template <int columns, int rows>
+struct Tile {
+    static constexpr int kColumns = columns, kRows = rows, kVectors = columns * rows / 16;
+    vec v[kVectors];
+};
+using Row32 =
+    Tile<32, 1>;  // columns 0 to 7 and 16 to 23, then 8 to 15 and 24 to 31: as bytes unpack and pack
+using Row16 = Tile<16, 1>;   // in order
+using Rows16 = Tile<16, 2>;  // columns 0 to 7 of both rows, then 8 to 15
+using Rows8 = Tile<8, 2>;    // both rows
+
+// Where the upper half of a tile's first vector begins, in values from the lower one.
+template <class T>
+INLINE ptrdiff_t upper_half(ptrdiff_t stride) {
+    return T::kRows == 2 ? stride : T::kColumns / 2;
+}
+
+template <class T>
+INLINE T load_words(const int16_t* from, ptrdiff_t stride) {
+    T tile;
+    if constexpr (T::kColumns == 16 && T::kRows == 1) {
+        tile.v[0] = load(from);
+    } else {
+        for (int i = 0; i < T::kVectors; ++i)
+            tile.v[i] = load_halves(from + 8 * i, from + 8 * i + upper_half<T>(stride));
+    }
+    return tile;
+}
+
+template <class T>
+INLINE void store_words(int16_t* to, ptrdiff_t stride, const T& tile) {
+    if constexpr (T::kColumns == 16 && T::kRows == 1) {
+        store(to, tile.v[0]);
+    } else {
+        for (int i = 0; i < T::kVectors; ++i)
+            store_halves(to + 8 * i, to + 8 * i + upper_half<T>(stride), tile.v[i]);
+    }
+}
+
+// Clips to the sample range and stores.
+template <int kDepth, class T>
+INLINE void store_samples(uint8_t* to, ptrdiff_t stride, T tile) {
+    if constexpr (kDepth == 10) {
+        for (vec& v : tile.v)
+            v = _mm256_min_epi16(_mm256_max_epi16(v, _mm256_setzero_si256()), _mm256_set1_epi16(1023));
+        store_words(reinterpret_cast<int16_t*>(to), stride / 2, tile);
+    } else {
+        const vec packed = _mm256_packus_epi16(tile.v[0], tile.v[T::kVectors - 1]);
+        if constexpr (T::kRows == 1) {
+            static_assert(T::kVectors == 2);
+            store(to, packed);
+        } else if constexpr (T::kColumns == 16) {
+            store_halves(to, to + stride, packed);
+        } else {
+            _mm_storel_epi64(reinterpret_cast<__m128i*>(to), _mm256_castsi256_si128(packed));
+            _mm_storel_epi64(reinterpret_cast<__m128i*>(to + stride), _mm256_extracti128_si256(packed, 1));
+        }
+    }
+}
+
+// The tile for a block's width; the strips may reach beyond the block, but no further than a multiple of 16.
+struct ByteTiles {
+    template <class Run>
+    INLINE static void choose(int width, const Run& run) {
+        if (width % 32 == 0)
+            run(Row32{});
+        else if ((width + 7) & 8)
+            run(Rows8{});
+        else
+            run(Rows16{});
+    }
+};
+struct WordTiles {
+    template <class Run>
+    INLINE static void choose(int width, const Run& run) {
+        if ((width + 7) & 8)
+            run(Rows8{});
+        else
+            run(Row16{});
+    }
+};
+struct NarrowTiles {
+    template <class Run>
+    INLINE static void choose(int, const Run& run) {
+        run(Rows8{});
+    }
+};
+
+template <class Source, class Write>
+INLINE void predict(int width, int height, const Source& source, const Write& write) {
+    Source::Tiles::choose(
+        width, [&]<class T>(T) __attribute__((always_inline)) {
+            for (int x = 0; x < width; x += T::kColumns) {
+                for (int first = 0; first < 2; first += T::kRows) {
+                    auto strip = source.template strip<T>(x, first);
+                    for (int y = first; y < height; y += 2) write(x, y, strip.next());
+                }
+            }
+        });
+}
+
+// --- Sources that do not depend on the bit depth ---
+
+struct Intermediate {
+    Intermediate(const int16_t* tmp, int tmp_stride) : values(tmp), stride(tmp_stride) {}
+
+    template <class T>
+    struct Strip {
+        INLINE T next() {
+            const T tile = load_words<T>(at, stride);
+            at += 2 * stride;
+            return tile;
+        }
+        const int16_t* at;
+        ptrdiff_t stride;
+    };
+    template <class T>
+    INLINE Strip<T> strip(int x, int y) const {
+        return {values + y * stride + x, stride};
+    }
+
+    const int16_t* values;
+    ptrdiff_t stride;
+};
+
+// The last rows of a vertical filter over 16-bit values, as pairs that one multiplication takes.
+template <int kTaps>
+struct WordWindow {
+    static constexpr int kPairs = kTaps / 2;
+
+    INLINE void push(vec row, vec next_row) {
+        for (int i = 1; i < kPairs; ++i) {
+            low[i - 1] = low[i];
+            high[i - 1] = high[i];
+        }
+        low[kPairs - 1] = _mm256_unpacklo_epi16(row, next_row);
+        high[kPairs - 1] = _mm256_unpackhi_epi16(row, next_row);
+    }
+    INLINE vec filter(const vec (&taps)[kPairs]) const {
+        vec a = _mm256_madd_epi16(low[0], taps[0]), b = _mm256_madd_epi16(high[0], taps[0]);
+        for (int i = 1; i < kPairs; ++i) {
+            a = _mm256_add_epi32(a, _mm256_madd_epi16(low[i], taps[i]));
+            b = _mm256_add_epi32(b, _mm256_madd_epi16(high[i], taps[i]));
+        }
+        return _mm256_packs_epi32(_mm256_srai_epi32(a, 6), _mm256_srai_epi32(b, 6));
+    }
+
+    vec low[kPairs], high[kPairs];
+};
+
+template <int kTaps>
+INLINE void set_word_taps(vec (&taps)[kTaps / 2], const int16_t* coef) {
+    for (int i = 0; i < kTaps / 2; ++i)
+        taps[i] = _mm256_set1_epi32((coef[2 * i + 1] * (1 << 16)) | (coef[2 * i] & 0xffff));
+}
+
+// The vertical stage. Phase 2 can exceed 16 bits, where packing saturates it. Where that would change a
+// sample, the caller takes values that are less by kLowered.
+template <int kTaps, class TilesFor, int kLowered = 0>
+struct Second {
+    using Tiles = TilesFor;
+    INLINE Second(const int16_t* first, int first_stride, const int16_t* coef)
+        : values(first), stride(first_stride) {
+        set_word_taps<kTaps>(taps, coef);
+    }
+
+    template <class T>
+    struct Strip {
+        INLINE Strip(const Second& from, const int16_t* first) : source(from), at(first) {
+            for (int i = 0; i < kTaps / 2 - 1; ++i) push();
+        }
+        INLINE T next() {
+            push();
+            return {{window.filter(source.taps)}};
+        }
+        INLINE void push() {
+            window.push(row(at), row(at + source.stride));
+            at += 2 * source.stride;
+        }
+        INLINE vec row(const int16_t* from) const {
+            const vec words = load_words<T>(from, source.stride).v[0];
+            return kLowered == 0 ? words : _mm256_sub_epi16(words, _mm256_set1_epi16(kLowered));
+        }
+
+        const Second& source;
+        const int16_t* at;
+        WordWindow<kTaps> window;
+    };
+    template <class T>
+    INLINE Strip<T> strip(int x, int y) const {
+        return {*this, values + (y - kTaps / 2 + 1) * stride + x};
+    }
+
+    const int16_t* values;
+    ptrdiff_t stride;
+    vec taps[kTaps / 2];
+};
+
+template <int kPhase, class TilesFor>
+struct LumaSecond : Second<8, TilesFor> {
+    INLINE LumaSecond(const int16_t* first, int first_stride)
+        : Second<8, TilesFor>(first, first_stride, hevrix_luma_taps[kPhase - 1]) {}
+};
+
+// How much the values of a source have to be lowered to be exact, and the source that does so.
+template <class Source>
+constexpr int kLowering = 0;
+template <class TilesFor>
+constexpr int kLowering<LumaSecond<2, TilesFor>> = 8192;
+
+template <class Source>
+INLINE const Source& exact(const Source& source) {
+    return source;
+}
+template <class TilesFor>
+INLINE auto exact(const LumaSecond<2, TilesFor>& source) {
+    return Second<8, TilesFor, kLowering<LumaSecond<2, TilesFor>>>(
+        source.values, static_cast<int>(source.stride), hevrix_luma_taps[1]);
+}
+
+// Both stages for chroma. The horizontal one gives two rows at a time, of which the vertical one needs all
+// pairs.
+template <class Horizontal>
+struct ChromaBoth {
+    using Tiles = NarrowTiles;
+    INLINE ChromaBoth(const uint8_t* src, int stride, int, int, int fx, int fy)
+        : horizontal(src, stride, hevrix_chroma_taps[fx - 1]) {
+        set_word_taps<4>(taps, hevrix_chroma_taps[fy - 1]);
+    }
+
+    template <class T>
+    struct Strip {
+        INLINE Strip(const ChromaBoth& from, int x, int y)
+            : source(from), rows(from.horizontal.template strip<T>(x, y)) {
+            const vec above = from.horizontal.template strip<T>(x, y - 1).next().v[0];
+            last = rows.next().v[0];
+            window.push(above, last);
+        }
+        INLINE T next() {
+            const vec rows23 = rows.next().v[0];
+            window.push(_mm256_permute2x128_si256(last, rows23, 0x21), rows23);
+            last = rows23;
+            return {{window.filter(source.taps)}};
+        }
+
+        const ChromaBoth& source;
+        typename Horizontal::template Strip<T> rows;
+        vec last;
+        WordWindow<4> window;
+    };
+    template <class T>
+    INLINE Strip<T> strip(int x, int y) const {
+        return {*this, x, y};
+    }
+
+    Horizontal horizontal;
+    vec taps[2];
+};
+
+// A prediction that finish is applied to.
+template <class Source, class Finish>
+struct Finished {
+    using Tiles = typename Source::Tiles;
+
+    template <class T>
+    struct Strip {
+        INLINE T next() {
+            T tile = strip.next();
+            for (vec& v : tile.v) v = finish(v);
+            return tile;
+        }
+        typename Source::template Strip<T> strip;
+        const Finish& finish;
+    };
+    template <class T>
+    INLINE Strip<T> strip(int x, int y) const {
+        return {source.template strip<T>(x, y), finish};
+    }
+
+    const Source& source;
+    const Finish& finish;
+};
+template <class Source, class Finish>
+Finished(const Source&, const Finish&) -> Finished<Source, Finish>;
+
+// Two predictions, joined value by value.
+template <class A, class B, class Join>
+struct Joined {
+    using Tiles = typename A::Tiles;
+
+    template <class T>
+    struct Strip {
+        INLINE T next() {
+            T one = a.next();
+            const T other = b.next();
+            for (int i = 0; i < T::kVectors; ++i) one.v[i] = join(one.v[i], other.v[i]);
+            return one;
+        }
+        typename A::template Strip<T> a;
+        typename B::template Strip<T> b;
+        const Join& join;
+    };
+    template <class T>
+    INLINE Strip<T> strip(int x, int y) const {
+        return {a.template strip<T>(x, y), b.template strip<T>(x, y), join};
+    }
+
+    const A& a;
+    const B& b;
+    const Join& join;
+};
+template <class A, class B, class Join>
+Joined(const A&, const B&, const Join&) -> Joined<A, B, Join>;
+
+// --- Writing the block ---
+
+template <int kDepth>
+struct CommonForms {
+    using Intermediate = ::Intermediate;
+
+    template <class Source>
+    static INLINE void write_interm(int16_t* tmp, int stride, int width, int height, const Source& source) {
+        predict(
+            width, height, source, [&](int x, int y, const auto& tile) __attribute__((always_inline)) {
+                store_words(tmp + y * static_cast<ptrdiff_t>(stride) + x, stride, tile);
+            });
+    }
+
+    template <class Source>
+    static INLINE void write_samples(uint8_t* dst, int stride, int width, int height, const Source& source) {
+        predict(
+            width, height, source, [&](int x, int y, const auto& tile) __attribute__((always_inline)) {
+                store_samples<kDepth>(dst + y * static_cast<ptrdiff_t>(stride) + x * (kDepth > 8 ? 2 : 1),
+                                      stride, tile);
+            });
+    }
+
+    // (v + 2^(shift - 1)) >> shift
+    template <int kShift>
+    static INLINE vec round_shift(vec v) {
+        return _mm256_mulhrs_epi16(v, _mm256_set1_epi16(1 << (15 - kShift)));
+    }
+
+    template <class Source>
+    static INLINE void write_uni(uint8_t* dst, int stride, int width, int height, const Source& source) {
+        const auto finish = [](vec v) __attribute__((always_inline)) { return round_shift<14 - kDepth>(v); };
+        write_samples(dst, stride, width, height, Finished{source, finish});
+    }
+
+    template <class A, class B>
+    static INLINE void write_bi(uint8_t* dst, int stride, int width, int height, const A& a, const B& b) {
+        // A sum that saturates is far outside the sample range.
+        const auto average = [](vec v, vec w) __attribute__((always_inline)) {
+            constexpr int kShift = 15 - kDepth;
+            const vec rounded = round_shift<kShift>(_mm256_adds_epi16(v, w));
+            if constexpr (kLowering<A> == 0) return rounded;
+            return _mm256_add_epi16(rounded, _mm256_set1_epi16(kLowering<A> >> kShift));
+        };
+        write_samples(dst, stride, width, height, Joined{exact(a), b, average});
+    }
+
+    template <class Source>
+    static INLINE void write_uniw(uint8_t* dst, int stride, int width, int height, const Source& source,
+                                  int weight, int offset, int log2_denom) {
+        const int shift = log2_denom + 14 - kDepth;
+        const vec weights = _mm256_set1_epi16(static_cast<int16_t>(weight));
+        const vec offsets = _mm256_set1_epi16(static_cast<int16_t>(offset * (1 << (kDepth - 8))));
+        const vec rounding = _mm256_set1_epi32((1 << (shift - 1)) + kLowering<Source> * weight);
+        const __m128i count = _mm_cvtsi32_si128(shift);
+        const auto finish = [&](vec v) __attribute__((always_inline)) {
+            const vec low = _mm256_mullo_epi16(v, weights), high = _mm256_mulhi_epi16(v, weights);
+            const vec a = _mm256_add_epi32(_mm256_unpacklo_epi16(low, high), rounding);
+            const vec b = _mm256_add_epi32(_mm256_unpackhi_epi16(low, high), rounding);
+            return _mm256_adds_epi16(
+                _mm256_packs_epi32(_mm256_sra_epi32(a, count), _mm256_sra_epi32(b, count)), offsets);
+        };
+        write_samples(dst, stride, width, height, Finished{exact(source), finish});
+    }
+
+    template <class Source>
+    static INLINE void write_biw(uint8_t* dst, int stride, int width, int height, const Source& list1,
+                                 const Intermediate& list0, const Weights& w) {
+        const int shift = w.log2_denom + 14 - kDepth;
+        const int offset = (w.offset0 + w.offset1) * (1 << (kDepth - 8));
+        const vec weights = _mm256_set1_epi32(w.weight0 * (1 << 16) | (w.weight1 & 0xffff));
+        const vec rounding = _mm256_set1_epi32((offset + 1) * (1 << shift) + kLowering<Source> * w.weight1);
+        const __m128i count = _mm_cvtsi32_si128(shift + 1);
+        const auto join = [&](vec v1, vec v0) __attribute__((always_inline)) {
+            const vec a = _mm256_madd_epi16(_mm256_unpacklo_epi16(v1, v0), weights);
+            const vec b = _mm256_madd_epi16(_mm256_unpackhi_epi16(v1, v0), weights);
+            return _mm256_packs_epi32(_mm256_sra_epi32(_mm256_add_epi32(a, rounding), count),
+                                      _mm256_sra_epi32(_mm256_add_epi32(b, rounding), count));
+        };
+        write_samples(dst, stride, width, height, Joined{exact(list1), list0, join});
+    }
+
+    // --- Full samples without weights ---
+
+    // Calls run(x) with a vector type for each piece of 32 or, at the end, 16 bytes.
+    template <class Run>
+    static INLINE void for_pieces(int width, const Run& run) {
+        int bytes = width * (kDepth > 8 ? 2 : 1), x = 0;
+        for (; bytes > 16; bytes -= 32, x += 32) run(x, __m256i{});
+        if (bytes > 0) run(x, __m128i{});
+    }
+
+    static void copy(uint8_t* dst, int dst_stride, const uint8_t* src, int src_stride, int width,
+                     int height) {
+        for_pieces(
+            width, [&]<class V>(int x, V) __attribute__((always_inline)) {
+                const uint8_t* from = src + x;
+                uint8_t* to = dst + x;
+                for (int y = 0; y < height; ++y, from += src_stride, to += dst_stride) {
+                    V piece;
+                    __builtin_memcpy(&piece, from, sizeof piece);
+                    __builtin_memcpy(to, &piece, sizeof piece);
+                }
+            });
+    }
+
+    static INLINE __m256i average(__m256i a, __m256i b) {
+        return kDepth == 8 ? _mm256_avg_epu8(a, b) : _mm256_avg_epu16(a, b);
+    }
+    static INLINE __m128i average(__m128i a, __m128i b) {
+        return kDepth == 8 ? _mm_avg_epu8(a, b) : _mm_avg_epu16(a, b);
+    }
+
+    static INLINE void write_average(uint8_t* dst, int dst_stride, const uint8_t* src0, int stride0,
+                                     const uint8_t* src1, int stride1, int width, int height) {
+        for_pieces(
+            width, [&]<class V>(int x, V) __attribute__((always_inline)) {
+                const uint8_t *from0 = src0 + x, *from1 = src1 + x;
+                uint8_t* to = dst + x;
+                for (int y = 0; y < height; ++y, from0 += stride0, from1 += stride1, to += dst_stride) {
+                    V a, b;
+                    __builtin_memcpy(&a, from0, sizeof a);
+                    __builtin_memcpy(&b, from1, sizeof b);
+                    a = average(a, b);
+                    __builtin_memcpy(to, &a, sizeof a);
+                }
+            });
+    }
+};
+
+}  // namespace
