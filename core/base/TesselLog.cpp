@@ -12,6 +12,7 @@
 
 #include "core/base/TesselLogLine.h"
 #include "core/base/TesselTime.h"
+#include "core/base/TesselUtils.h"
 #include "platform/debugger.h"
 #include "platform/thread.h"
 #include "report/Quillon.h"
@@ -107,10 +108,6 @@ void writeToConsole(Level level, const char* tag, const char* message, int threa
 }
 
 }  // namespace
-
-std::string TesselFromHere::toString() const {
-    return std::string(file) + ":" + std::to_string(line) + "(" + function + ")";
-}
 
 TesselLog::Callback::~Callback() = default;
 
@@ -226,9 +223,27 @@ void TesselLog::removeCallback(const Callback* callback) {
     replaceCallbacks(sinks(), std::move(callbacks));
 }
 
+// A new file in the data directory, named after the current time. Empty when there is no such directory.
+static std::string defaultLogFile() {
+    const std::string directory = TesselUtils::dataPath();
+    if (directory.empty()) {
+        TESSEL_LOGE(nullptr, "file is empty and create default file failed");
+        return {};
+    }
+    const time_t now = time(nullptr);
+    tm local{};
+    localtime_r(&now, &local);
+    char name[32];
+    strftime(name, sizeof name, "%Y_%m_%d_%H_%M_%S.txt", &local);
+    const std::string path = TesselLog::makeLogFilePath(directory, name);
+    TESSEL_LOGI(nullptr, "file is empty, use default file '%s'", path.c_str());
+    return path;
+}
+
 void TesselLog::setFile(const std::string& givenPath) {
     std::string path = givenPath;
     TESSEL_LOGI(nullptr, "file: %s", path.c_str());
+    if (path.empty()) path = defaultLogFile();
     if (sFileOpen) TESSEL_LOGW(nullptr, "'%s' is open", path.c_str());
 
     bool isOpen = false;

@@ -19,15 +19,6 @@ struct TesselLogInfo {
     int32_t line = 0;
 };
 
-// Where a message was made.
-struct ORVANE_EXPORT TesselFromHere {
-    const char* file = "";
-    const char* function = "";
-    int32_t line = 0;
-
-    std::string toString() const;
-};
-
 class ORVANE_EXPORT TesselLog {
 public:
     enum class LogLevel : int32_t { Verbose, Debug, Info, Warning, Error, Fatal, Off };

@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "core/base/TesselLogLine.h"
+#include "core/base/TesselScopeTimer.h"
 #include "platform/thread.h"
 #include "report/Quillon.h"
 
@@ -43,7 +44,7 @@ struct LogTest : ::testing::Test {
     ~LogTest() override {
         TesselLog::removeCallback(listener.get());
         TesselLog::setMaxLogLength(1024);
-        TesselLog::setFile({});
+        TesselLog::setFile(directory);  // can't be opened, which leaves no file open
         std::filesystem::remove_all(directory);
     }
 
@@ -122,6 +123,18 @@ TEST_F(LogTest, FileTakesItsLevelsAndSurvivesReopening) {
     EXPECT_EQ(lines[1].find(": ["), 127u) << "the prefix is cut";
 }
 
+TEST_F(LogTest, EmptyPathMeansANewFileInTheDataDirectory) {
+    setenv("XDG_DATA_HOME", directory.c_str(), true);
+    TesselLog::setFile({});
+    TesselLog::flushFile();
+    const std::filesystem::recursive_directory_iterator entries(directory);
+    const auto files = std::count_if(begin(entries), end(entries), [](const auto& entry) {
+        return ::testing::Matches(MatchesRegex("[0-9]{4}(_[0-9]{2}){5}\\.txt"))(
+            entry.path().filename().string());
+    });
+    EXPECT_EQ(files, 1);
+}
+
 TEST_F(LogTest, RivlogWritesOnceItIsInitialised) {
     TesselLog::setEnableRivlog(true);
     TesselLog::printf(Level::Fatal, "Tag", "lost");
@@ -156,6 +169,17 @@ TEST_F(LogTest, ManyThreads) {
     const auto ends =
         std::ranges::count_if(listener->lines, [](auto& line) { return line.ends_with("ends"); });
     EXPECT_EQ(ends, 4);
+}
+
+TEST_F(LogTest, ScopeTimerLogsItsBlock) {
+    TesselLog::addCallback(listener, Level::Debug);
+    {
+        TesselScopeTimer timer(TesselScopeTimer::Unit::Us, TESSEL_LOG_INFO(nullptr));
+        std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    }
+    { TesselScopeTimer timer(TesselScopeTimer::Unit::Ms, TESSEL_LOG_INFO(nullptr), "host"); }
+    EXPECT_THAT(listener->lines, ElementsAre(MatchesRegex(".*\\] Scope time [0-9]+'[0-9]{3} \u03BCs"),
+                                             MatchesRegex(".*\\] Scope \\[host\\] time [0-9]+ ms")));
 }
 
 }  // namespace

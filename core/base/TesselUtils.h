@@ -10,6 +10,8 @@
 
 namespace tesselplayer::base {
 
+class TesselRandomEngine;
+
 // Blanks are space, tab, line feed, vertical tab, form feed and carriage return. Numbers are read and written
 // with a decimal point whatever the host's locale is.
 class TesselUtils {
@@ -53,6 +55,8 @@ public:
     static std::string urlEncode(std::string_view text, const char* hexDigits = "0123456789abcdef");
     static bool isValidUtf8(std::string_view view);
     static std::string groupDigits(int64_t value, char separator);  // 1234567 gives 1'234'567
+
+    static TesselRandomEngine& randomEngine();  // shared by the process, see TesselRandomEngine.h
 
     static std::string baseDirectory();  // the user's data directory, possibly empty
     static std::string dataPath();  // the library's own folder in it, created when missing; empty on failure

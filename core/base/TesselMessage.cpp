@@ -1,0 +1,48 @@
+#include "core/base/TesselMessage.h"
+
+#include <sstream>
+
+#include "core/base/TesselHandler.h"
+
+namespace tesselplayer::base {
+
+TesselRunnable::~TesselRunnable() = default;
+
+TesselMessage::TesselMessage(const std::shared_ptr<TesselHandler>& handler, int32_t what, int32_t arg1,
+                             int32_t arg2, std::shared_ptr<void> obj)
+    : mWhat(what),
+      mArg1(arg1),
+      mArg2(arg2),
+      mObj(std::move(obj)),
+      mHandler(handler),
+      mHandlerId(handler->getThizId()) {}
+
+TesselMessage::TesselMessage(const std::shared_ptr<TesselHandler>& handler, int32_t index,
+                             std::function<void()> function)
+    : mIndex(index), mHandler(handler), mHandlerId(handler->getThizId()), mFunction(std::move(function)) {}
+
+TesselMessage::TesselMessage(const std::shared_ptr<TesselHandler>& handler, int32_t index,
+                             std::shared_ptr<TesselRunnable> runnable)
+    : mIndex(index), mHandler(handler), mHandlerId(handler->getThizId()), mRunnable(std::move(runnable)) {}
+
+bool TesselMessage::operator==(const TesselMessage& other) const {
+    return mWhat == other.mWhat && mArg1 == other.mArg1 && mArg2 == other.mArg2 && mObj == other.mObj &&
+           mIndex == other.mIndex && mHandlerId == other.mHandlerId && mRunnable == other.mRunnable;
+}
+
+bool TesselMessage::isFor(const TesselHandler& handler, int32_t what) const {
+    const bool isTask = mFunction || mRunnable;
+    return !isTask && mWhat == what && mHandlerId == handler.getThizId();
+}
+
+std::string TesselMessage::toString() const {
+    std::ostringstream text;
+    text << "{ what:" << mWhat << ",arg1:" << mArg1 << ",arg2:" << mArg2 << ",";
+    if (mObj) text << "obj:set,";
+    if (mRunnable) text << "function:set,";
+    text << "handler:0x" << std::hex << mHandlerId << std::dec << ",async:" << mAsync << ",index:" << mIndex
+         << " }";
+    return text.str();
+}
+
+}  // namespace tesselplayer::base
