@@ -23,15 +23,17 @@ constexpr auto kOddBasis = [] {
     return basis;
 }();
 
+// Most coefficients are zero, so each basis function is added only where there is something to add.
 template <int n>
-void inverse_dct(const int* in, int step, int* out) {
+void inverse_dct(const int16_t* in, int step, int* out) {
     if constexpr (n == 1) {
         out[0] = 64 * in[0];
     } else {
         int even[n / 2], odd[n / 2] = {};
         inverse_dct<n / 2>(in, 2 * step, even);
         for (int k = 0; k < n / 2; ++k)
-            for (int p = 0; p < n / 2; ++p) odd[p] += kOddBasis<n>[k][p] * in[(2 * k + 1) * step];
+            if (const int16_t value = in[(2 * k + 1) * step])
+                for (int p = 0; p < n / 2; ++p) odd[p] += kOddBasis<n>[k][p] * value;
         for (int p = 0; p < n / 2; ++p) {
             out[p] = even[p] + odd[p];
             out[n - 1 - p] = even[p] - odd[p];
@@ -39,21 +41,22 @@ void inverse_dct(const int* in, int step, int* out) {
     }
 }
 
-void inverse_dst4(const int* in, int* out) {
-    for (int p = 0; p < 4; ++p)
-        out[p] = kDst4[0][p] * in[0] + kDst4[1][p] * in[1] + kDst4[2][p] * in[2] + kDst4[3][p] * in[3];
+void inverse_dst4(const int16_t* in, int step, int* out) {
+    for (int p = 0; p < 4; ++p) {
+        out[p] = 0;
+        for (int k = 0; k < 4; ++k) out[p] += kDst4[k][p] * in[k * step];
+    }
 }
 
 // Transforms the columns of `from` into the rows of `to`, so that two passes restore the orientation.
 template <int n, bool dst>
 void transform_pass(int16_t* to, const int16_t* from, int shift) {
     for (int i = 0; i < n; ++i) {
-        int in[n], out[n];
-        for (int j = 0; j < n; ++j) in[j] = from[j * n + i];
+        int out[n];
         if constexpr (dst)
-            inverse_dst4(in, out);
+            inverse_dst4(from + i, n, out);
         else
-            inverse_dct<n>(in, 1, out);
+            inverse_dct<n>(from + i, n, out);
         for (int p = 0; p < n; ++p)
             to[i * n + p] = std::clamp((out[p] + (1 << (shift - 1))) >> shift, -32768, 32767);
     }
