@@ -1,0 +1,118 @@
+// The engine's log, and the trace lines that its operations write on entry and exit.
+#pragma once
+
+#include <cstdarg>
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <type_traits>
+
+#include "runtime/engine/AVOsWrapper.h"
+#include "runtime/kit/Logger.h"
+
+namespace com::zq::qxm {
+
+// Levels: 2 information, 3 warning, 4 error. Only level 4 and above is written until the refactored output is
+// switched on.
+class AVLogger : public plinthkit::Logger, public plinthkit::Singleton<AVLogger> {
+public:
+    // Switches the refactored output on, then stores the console flag.
+    void enableConsoleOutput(int value);
+
+    // Whether trace scopes of this level word and category write anything.
+    static bool isEnabled(int32_t levelWord, uint32_t category);
+    static bool isCategoryEnabled(uint32_t category);
+
+private:
+    friend struct plinthkit::Singleton<AVLogger>;
+    AVLogger();
+};
+
+// Function names as the log shows them: __PRETTY_FUNCTION__ without result type and arguments.
+template <size_t N>
+struct AVFunctionName {
+    consteval AVFunctionName(const char (&pretty)[N]) {
+        constexpr std::string_view kVirtual = "virtual ";
+        const std::string_view text(pretty, N - 1);
+        const size_t end = text.find('(');
+        const size_t blank = text.rfind(' ', end);
+        size_t length = 0;
+        if (text.starts_with(kVirtual)) {
+            for (char c : kVirtual) name[length++] = c;
+        }
+        for (size_t i = blank == text.npos ? 0 : blank + 1; i < end; ++i) name[length++] = pretty[i];
+    }
+
+    char name[N] = {};
+};
+
+// A template argument as the log shows it: "class com::zq::qxm::AVMessage *".
+template <class T>
+std::string loggedTypeName() {
+    if constexpr (std::is_pointer_v<T>) {
+        return loggedTypeName<std::remove_pointer_t<T>>() + " *";
+    } else {
+        constexpr std::string_view kBefore = "T = ";
+        const std::string_view pretty = __PRETTY_FUNCTION__;
+        const size_t begin = pretty.find(kBefore) + kBefore.size();
+        const std::string_view name = pretty.substr(begin, pretty.find_first_of(";]", begin) - begin);
+        return (std::is_class_v<T> ? "class " : "") + std::string(name);
+    }
+}
+
+// Writes one formatted line; a source file that uses it defines kLogFile, its name in the log.
+#define AV_LOG(level, object, ...)                                                                    \
+    do {                                                                                              \
+        static constexpr ::com::zq::qxm::AVFunctionName function(__PRETTY_FUNCTION__);                \
+        ::com::zq::qxm::AVLogger::GetInstance().log(kLogFile, __LINE__, function.name, level, object, \
+                                                    __VA_ARGS__);                                     \
+    } while (0)
+
+// Writes a line when it is made and one when it ends, as the flags ask. Lives on the stack of the operation
+// that it traces.
+class AVTraceScope {
+public:
+    enum Flags : uint8_t { kEntry = 1, kExit = 2, kBoth = 3 };
+
+    // The top byte of the level word is the level of the lines. The format may be null.
+    [[gnu::format(printf, 9, 10)]] AVTraceScope(uint8_t flags, int32_t levelWord, uint32_t category,
+                                                const void* object, const char* file, const char* function,
+                                                int line, const char* format, ...);
+    ~AVTraceScope();
+    AVTraceScope(const AVTraceScope&) = delete;
+    AVTraceScope& operator=(const AVTraceScope&) = delete;
+
+    // Adds to the line that is written at the end.
+    [[gnu::format(printf, 2, 3)]] void append(const char* format, ...);
+    // Writes what has been collected now, marked with the character.
+    void flush(char mark);
+
+private:
+    static constexpr size_t kMaxText = 511;
+
+    void appendFormatted(const char* format, va_list arguments);
+
+    const bool mEnabled;
+    const uint8_t mFlags;
+    const int32_t mLevelWord;
+    const void* const mObject;
+    const char* const mFile;
+    const char* const mFunction;
+    const int mLine;
+    size_t mLength = 0;
+    char mText[1 + kMaxText + 1];  // the mark, mLength characters, the end
+};
+
+// The wrapper of the player that the calling thread works for; null on threads that no player started.
+plinthkit::RefPtr<AVOsWrapper> av_tls_get_log_callback();
+void av_tls_set_log_callback(plinthkit::RefPtr<AVOsWrapper> wrapper);
+
+void av_set_logger_enable_refactor(bool enable);
+void av_set_thread_name(const char* name);  // names the calling thread; the platform keeps 15 bytes
+
+// Formats a line of at most 511 bytes and hands it to the wrapper's text callback. Players hand out the
+// address of their wrapper reference as pointer value 174; nothing happens when it or the reference is null.
+[[gnu::format(printf, 4, 5)]] void av_log_to_callback(const plinthkit::RefPtr<AVOsWrapper>* holder, int level,
+                                                      int flag, const char* format, ...);
+
+}  // namespace com::zq::qxm

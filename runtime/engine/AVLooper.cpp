@@ -1,0 +1,290 @@
+#include "runtime/engine/AVLooper.h"
+
+#include <chrono>
+
+#include "runtime/engine/AVLogger.h"
+#include "runtime/engine/QxGlobalConfig.h"
+
+namespace com::zq::qxm {
+
+namespace {
+
+constexpr char kLogFile[] = "av_looper";
+constexpr size_t kQueueNodes = 100;
+constexpr size_t kMaxRecords = 100;
+constexpr size_t kReservedRecords = 20;
+
+// Operations above 16 and those of this mask keep to the sender's time-out.
+bool keepsTimeout(int32_t code) {
+    constexpr uint32_t kTimedCodes = 0xF4F6;
+    const auto bit = static_cast<uint32_t>(code);
+    return bit >= 17 || (kTimedCodes >> bit & 1);
+}
+
+}  // namespace
+
+const char* AVMessage::kindName(int32_t what) {
+    switch (what) {
+        case 0:
+            return "MsgIsInputerPrepared";
+        case 1:
+            return "MsgIsFormaterPrepared";
+        case 2:
+            return "MsgIsCodecPrepared";
+        case 3:
+            return "MsgIsOutPrepared";
+        case 4:
+            return "MsgIsOutletPrepared";
+        case 5:
+            return "MsgIsEnableStream";
+        case 6:
+            return "MsgIsEofStream";
+        case 7:
+            return "MsgIsRenderStart";
+        case 8:
+            return "MsgIsBufferSeekComplete";
+        case 9:
+            return "MsgIsRenderSeekComplete";
+        case 10:
+            return "MsgIsVideoSizeChange";
+        case 11:
+            return "MsgIsBufferingStart";
+        case 12:
+            return "MsgIsBufferingEnd";
+        case 13:
+            return "MsgIsOpenDeviceFail";
+        case 14:
+            return "MsgIsNotify";
+        case 15:
+            return "MsgIsPaused";
+        case 16:
+            return "MsgIsHurryTime";
+        case 17:
+            return "";
+        case 18:
+            return "MsgIsError";
+        case 27:
+            return "MsgIsLoopEnd";
+        case 28:
+            return "MsgIsSpeedChange";
+        case 30:
+            return "MsgIsRenderStall";
+        case 31:
+            return "MsgIsAudioRenderStart";
+        case 33:
+            return "MsgIsSilenceDetected";
+        case 34:
+            return "MsgIsMaskInfo";
+        case 35:
+            return "MsgIsDemuxerStall";
+        case 36:
+            return "MsgIsDecoderStall";
+        case 37:
+            return "MsgIsPtsBack";
+        case 38:
+            return "MsgIsSubInfo";
+        case 39:
+            return "MsgIsSeiNeedToNotify";
+        case 44:
+            return "MsgIsRenderLiveStart";
+        case 46:
+            return "MsgIsSecondFrame";
+        case 47:
+            return "MsgIsFirstFrameAfterSurfaceChanged";
+        case 48:
+            return "MsgIsFirstAVSyncFrame";
+        case 500:
+            return "MsgIsLoopBack";
+        default:
+            return "not find";
+    }
+}
+
+AVLooper::AVLooper(bool directSend) {
+    const bool enableSlicePool = getGlobalIntValue(QxGlobalConfig::kEnableSlicePool, 0) & 1;
+    const int32_t poolSize = getGlobalIntValue(QxGlobalConfig::kMessageSlicePoolSize, 0);
+    if (enableSlicePool) {
+        auto& pool = plinthkit::Singleton<utils::AVSlicePool<AVMessage>>::GetInstance();
+        pool.setPoolSize(poolSize);
+        mRecords.setPool(plinthkit::RefPtr(&pool));
+    }
+    AV_LOG(2, this, "enableSlicePool:%d, poolSize:%d, directSend:%d", enableSlicePool, poolSize, directSend);
+}
+
+AVLooper::~AVLooper() {
+    AVTraceScope trace(AVTraceScope::kExit, 0x028F0000, 0, this, kLogFile,
+                       "virtual com::zq::qxm::AVLooper::~AVLooper", __LINE__, nullptr);
+}
+
+const char* AVLooper::messageName(int32_t what) const {
+    return mMessageName ? mMessageName(what) : "not set msg handler";
+}
+
+int32_t AVLooper::open(AVDispatcher* dispatcher, const char* name) {
+    AVTraceScope trace(AVTraceScope::kBoth, 0x028E0000, 0, this, kLogFile, "com::zq::qxm::AVLooper::open",
+                       __LINE__, "state:%d", mRunning.load());
+    mRecords.setMax(kMaxRecords);
+    mRecords.reserve(kReservedRecords);
+    mDispatcherMutex.lock();
+    mDispatcher = dispatcher;
+    mDispatcherHold = Strong<AVDispatcher>(dispatcher);
+    mDispatcherMutex.unlock();
+    mQueue.init(kQueueNodes, 0);
+    mQueue.start();
+    mRunning = true;
+
+    incRef();  // an owner may not have counted the loop yet
+    const int32_t result = mThread.create(mOwner, Strong<AVBaseProcessor>(this), name ? name : "Looper");
+    decRef(false);
+    if (result != 0) {
+        stopAccepting();
+        dropQueued();
+        mDispatcherMutex.lock();
+        AVDispatcher* released = mDispatcherHold.detach();
+        mDispatcherMutex.unlock();
+        // It may still be under construction, with no count but this one.
+        if (released) released->decRef(false);
+    }
+    return result;
+}
+
+void AVLooper::close(bool wait) {
+    AVTraceScope trace(AVTraceScope::kBoth, 0x028E0000, 0, this, kLogFile, "com::zq::qxm::AVLooper::close",
+                       __LINE__, "state:%d", mRunning.load());
+    stopAccepting();
+    mQueue.stopAll();
+    mDispatcherMutex.lock();
+    mDispatcher = nullptr;
+    const Strong<AVDispatcher> released = std::move(mDispatcherHold);
+    mDispatcherMutex.unlock();
+    dropQueued();
+    mRecords.clear();
+    if (wait) mThread.waitFinished();
+}
+
+void AVLooper::stopAccepting() {
+    std::lock_guard lock(mQueue);
+    mRunning = false;
+}
+
+void AVLooper::dropQueued() {
+    while (AVMessage* record = mQueue.popTimed(utils::kNoWait)) finish(record, -1);
+}
+
+int32_t AVLooper::postMessage(AVMessage* message, int32_t flags) {
+    if (flags & kExit) mExitPosted = true;
+    return deliverMessage(message, true, flags) < 0 ? -1 : 0;
+}
+
+int32_t AVLooper::deliverMessage(AVMessage* message, bool async, int32_t flags) {
+    AVMessage* record = mRecords.take(utils::kNoWait);
+    if (!record) record = new AVMessage;
+    *record = *message;
+    record->async = async;
+    // Never negative, which would read as a refusal.
+    const auto serial = static_cast<int32_t>(mNextSerial++ & 0x7FFFFFFF);
+    record->serial = serial;
+    if (!enqueue(record, !async || flags & kUrgent)) {
+        record->payload = nullptr;
+        mRecords.give(record, true);
+        AV_LOG(2, this, "drop message %s.what:%d,code:%d,parameter:%d", messageName(message->what),
+               message->what, message->code, message->parameter);
+        return -1;
+    }
+    message->payload = nullptr;
+    return serial;
+}
+
+bool AVLooper::enqueue(AVMessage* record, bool urgent) {
+    std::lock_guard lock(mQueue);
+    if (!mRunning) return false;
+    urgent ? mQueue.pushFront(record) : mQueue.pushBack(record);
+    mQueue.signalWaiting();
+    return true;
+}
+
+int32_t AVLooper::sendMessage_l(AVMessage* message, int32_t timeoutMs, bool forceTimeout) {
+    const bool isTimed = timeoutMs > 0 && (forceTimeout || keepsTimeout(message->code));
+    const auto deadline = std::chrono::steady_clock::now() + std::chrono::milliseconds(timeoutMs);
+    std::unique_lock lock(mSendMutex);
+    const auto waitFor = [&](auto condition) {
+        if (!isTimed) mSendChanged.wait(lock, condition);
+        return !isTimed || mSendChanged.wait_until(lock, deadline, condition);
+    };
+
+    bool inTime = waitFor([this] { return !mSending; });
+    int32_t result = -1;
+    if (inTime) {
+        mSending = true;
+        // The loop can't finish the message before this thread waits: that takes the send lock.
+        mAwaitedSerial = deliverMessage(message, false, 0);
+        if (mAwaitedSerial != -1) {
+            inTime = waitFor([this] { return mAwaitedSerial == -1; });
+            if (inTime) result = mSendResult;
+            mAwaitedSerial = -1;
+        }
+        mSending = false;
+        mSendChanged.notify_all();
+    }
+    lock.unlock();
+    if (!inTime) AV_LOG(3, this, "message is time out: %d", message->code);
+    return result;
+}
+
+void AVLooper::notifyDirect(AVMessage* message) {
+    mDispatcherMutex.lockShared();
+    if (mDispatcher) mDispatcher->dispatchMessage(message);
+    mDispatcherMutex.unlockShared();
+}
+
+void AVLooper::removeAllMessage() {
+    AV_LOG(2, this, "start clear message");
+    dropQueued();
+    const bool exitPosted = mExitPosted;
+    AV_LOG(2, this, "end clear message, exit:%d", exitPosted);
+    if (!exitPosted) return;
+    AVMessage quit;
+    quit.what = AVMessage::kQuit;
+    quit.to = AVMessage::kEveryNode;
+    deliverMessage(&quit, true, 0);
+}
+
+void AVLooper::setStopMarker(int32_t step) {
+    if (mRunning) mStopMarker = step;
+}
+
+int AVLooper::process() {
+    AV_LOG(2, this, "start");
+    mDispatcherMutex.lock();
+    Strong<AVDispatcher> dispatcher = std::move(mDispatcherHold);
+    mDispatcherMutex.unlock();
+    while (dispatcher) {
+        AVMessage* message = mQueue.popTimed(0);
+        if (!message) break;
+        if (message->what == AVMessage::kQuit || !mRunning) {
+            finish(message, -1);
+            break;
+        }
+        dispatcher->dispatchMessage(message);
+        finish(message, 0);
+    }
+    stopAccepting();
+    dropQueued();
+    AV_LOG(2, this, "end");
+    return 0;
+}
+
+void AVLooper::finish(AVMessage* record, int32_t result) {
+    if (!record->async) {
+        std::lock_guard lock(mSendMutex);
+        if (record->serial == mAwaitedSerial) {
+            mAwaitedSerial = -1;
+            mSendResult = result;
+            mSendChanged.notify_all();
+        }
+    }
+    record->releaseObject();
+    mRecords.give(record, true);
+}
+
+}  // namespace com::zq::qxm

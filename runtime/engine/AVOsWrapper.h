@@ -1,0 +1,34 @@
+// A player's connection to its host as engine threads see it: texts go out through it, and thread names take
+// their suffix from it.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+
+#include "runtime/kit/RefPtr.h"
+
+namespace com::zq::qxm {
+
+class AVOsWrapper : public plinthkit::BaseRef {
+public:
+    // Receives diagnostic texts on the thread that reports them.
+    using TextCallback = int64_t (*)(AVOsWrapper* wrapper, int kind, int value, const char* text);
+
+    // Prepares a thread that starts to work for the player: what the media library logs on it reaches the
+    // engine's log and, from errors on, the text callback.
+    virtual void attachThread();
+
+    std::atomic<TextCallback> textCallback{nullptr};
+    std::atomic<int32_t> lastErrorCode{0};
+
+    // Parts of the thread names, set while the player is configured.
+    int32_t playerType = 0;
+    int32_t playerNumber = 0;
+    char tag[2] = {};
+};
+
+// Hands a text to the wrapper's callback and returns its answer, or 0 without one. Kind 0 reports an error
+// whose code is `value`.
+int64_t av_invoke_log_callback(AVOsWrapper* wrapper, int kind, int value, const char* text);
+
+}  // namespace com::zq::qxm

@@ -1,0 +1,85 @@
+#include "runtime/engine/QxGlobalConfig.h"
+
+#include <mutex>
+
+#include "runtime/engine/AVLogger.h"
+
+namespace com::zq::qxm {
+
+namespace {
+
+constexpr char kLogFile[] = "qx_global_config";
+
+}  // namespace
+
+void StrConfig::setStringValue(int32_t key, const plinthkit::String& value) {
+    mMutex.lock();
+    mValues.insert_or_assign(key, value);
+    mMutex.unlock();
+}
+
+plinthkit::String StrConfig::getStringValue(int32_t key) {
+    mMutex.lockShared();
+    const auto found = mValues.find(key);
+    plinthkit::String value = found == mValues.end() ? plinthkit::String() : found->second;
+    mMutex.unlockShared();
+    return value;
+}
+
+QxGlobalConfig::QxGlobalConfig() {
+    mInts[2] = 32;
+    mInts[9] = 1;
+}
+
+bool QxGlobalConfig::isKnown(int32_t key) {
+    switch (key) {
+        case 4:
+        case 10:
+        case 11:
+        case 12:
+        case 13:
+        case 15:
+        case 24:
+        case 25:
+        case 32:
+            return false;
+        default:
+            return key >= 1 && key <= 71;
+    }
+}
+
+int32_t QxGlobalConfig::getIntValue(int32_t key, int32_t defaultValue) const {
+    return isKnown(key) ? mInts[key].load(std::memory_order_relaxed) : defaultValue;
+}
+
+int32_t QxGlobalConfig::expireIntervalMs() const {
+    // An interval of 0 or less would keep the daemon busy with checks that are always due.
+    const int32_t configured = getIntValue(kExpireIntervalMs, 0);
+    return configured > 0 ? configured : 30000;
+}
+
+void QxGlobalConfig::setIntValue(int32_t key, int32_t value) {
+    if (!isKnown(key)) return;
+    if (key == kThreadFlags) {
+        int32_t unset = 0;
+        mInts[key].compare_exchange_strong(unset, value);
+        return;
+    }
+    mInts[key] = value;
+    switch (key) {
+        case 6:
+            AV_LOG(3, this, "playerConfig sGlobalMute:%d", value);
+            break;
+        case 16:
+            AV_LOG(3, this, "playerConfig sTestDeviceAfterPause:%d", value);
+            break;
+        case 33:
+            AV_LOG(2, this, "GbKeyEnableOptimizeMemorySI:%d", value);
+            break;
+        case 56:
+            av_set_logger_enable_refactor(value == 1);
+            break;
+    }
+}
+
+}  // namespace com::zq::qxm

@@ -1,0 +1,83 @@
+// The engine's process-wide settings that belong to no player. The host sets them before it makes its first
+// player: engine objects read their sizes and switches when they are constructed.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <unordered_map>
+
+#include "runtime/kit/Mutex.h"
+#include "runtime/kit/RefPtr.h"
+#include "runtime/kit/Singleton.h"
+#include "runtime/kit/String.h"
+
+namespace com::zq::qxm {
+
+// A map of texts that any thread may read and write.
+class StrConfig : public plinthkit::BaseRef {
+public:
+    void setStringValue(int32_t key, const plinthkit::String& value);
+    plinthkit::String getStringValue(int32_t key);  // empty when the key is absent
+
+private:
+    plinthkit::SharedMutex mMutex;
+    std::unordered_map<int32_t, plinthkit::String> mValues;
+};
+
+class QxGlobalConfig {
+public:
+    // The keys that the engine runtime reads.
+    enum Key : int32_t {
+        kUseFallbackStackSize = 19,
+        kFallbackStackSize = 20,  // bytes
+        kThreadFlags = 30,        // ThreadFlag bits, can be set once
+        kThreadPoolSize = 31,
+        kThreadPoolKind = 36,   // 2: the resource pool
+        kEnableSlicePool = 37,  // bit 0: messages, bit 1: packets
+        kMessageSlicePoolSize = 38,
+        kExpireIntervalMs = 40,
+        kEnableMemoryPool = 41,
+        kVideoOutletStack = 42,  // 42 to 49, 54 and 55: stack sizes by kind of node
+        kAudioOutletStack = 43,
+        kVideoDecoderStack = 44,
+        kAudioDecoderStack = 45,
+        kUnusedNodeStack = 46,
+        kBasePlayerStack = 47,
+        kFormaterStack = 48,
+        kPlayerWrapperStack = 49,
+        kAudioGraphStack = 54,
+        kOtherNodeStack = 55,
+        kEnableBufferReuse = 60,
+        kMemoryPoolBlockSize = 66,  // thousands of bytes
+    };
+    enum ThreadFlag : int32_t {
+        kPoolThreads = 1,
+        kWaitNoPolling = 2,
+        kExpirePooledThreads = 8,
+        kThreadPriorityOpt = 16,
+    };
+
+    static QxGlobalConfig& instance() { return plinthkit::Singleton<QxGlobalConfig>::GetInstance(); }
+
+    int32_t getIntValue(int32_t key, int32_t defaultValue) const;
+    void setIntValue(int32_t key, int32_t value);
+    // How often pools look for what has lain idle, and how long they keep it.
+    int32_t expireIntervalMs() const;
+    plinthkit::String getStringValue(int32_t key) { return mTexts->getStringValue(key); }
+    StrConfig& texts() { return *mTexts; }
+
+private:
+    friend struct plinthkit::Singleton<QxGlobalConfig>;
+    QxGlobalConfig();
+    static bool isKnown(int32_t key);
+
+    std::array<std::atomic<int32_t>, 72> mInts{};
+    const plinthkit::RefPtr<StrConfig> mTexts = plinthkit::makeRef<StrConfig>();
+};
+
+inline int32_t getGlobalIntValue(int32_t key, int32_t defaultValue) {
+    return QxGlobalConfig::instance().getIntValue(key, defaultValue);
+}
+
+}  // namespace com::zq::qxm
