@@ -100,7 +100,7 @@ TesselJSONClass::TesselJSONClass(TesselJSONLayout& layout, TesselJSONClass* pare
     if (parent && parent->mLayout->isOpen()) parent->mLayout->addChild(parent, name ? name : "", this);
 }
 
-int64_t TesselJSONClass::fromJSON(const TesselJSONObject& object) {
+int64_t TesselJSONClass::readMembers(const TesselJSONObject& object) {
     mObject = object;
     const Json& json = TesselJSONAccess::read(mObject);
     if (!json.is_object()) return 0;
@@ -117,6 +117,11 @@ int64_t TesselJSONClass::fromJSON(const TesselJSONObject& object) {
             ++count;
         }
     }
+    return count;
+}
+
+int64_t TesselJSONClass::fromJSON(const TesselJSONObject& object) {
+    int64_t count = readMembers(object);
     for (const auto& child : mLayout->mChildren) {
         if (mObject.has(child.key))
             count += TesselJSONLayout::partAt<TesselJSONClass>(*this, child.offset)
@@ -125,12 +130,17 @@ int64_t TesselJSONClass::fromJSON(const TesselJSONObject& object) {
     return count;
 }
 
-TesselJSONObject& TesselJSONClass::toJSON(bool onlyAssigned) {
+TesselJSONObject& TesselJSONClass::writeMembers(bool onlyAssigned) {
     for (const auto& member : mLayout->mMembers) {
         TesselJSONLayout::visit(*this, member, [&](const auto& value) {
             if (value.mAssigned || !onlyAssigned) mObject.put(member.key, value.mValue);
         });
     }
+    return mObject;
+}
+
+TesselJSONObject& TesselJSONClass::toJSON(bool onlyAssigned) {
+    writeMembers(onlyAssigned);
     for (const auto& child : mLayout->mChildren) {
         const TesselJSONObject& object =
             TesselJSONLayout::partAt<TesselJSONClass>(*this, child.offset).toJSON(onlyAssigned);

@@ -67,6 +67,10 @@ public:
 protected:
     TesselJSONClass(TesselJSONLayout& layout, TesselJSONClass* parent, const char* name);
 
+    // fromJSON and toJSON without the child records, for records that treat these in their own way.
+    int64_t readMembers(const TesselJSONObject& object);
+    TesselJSONObject& writeMembers(bool onlyAssigned);
+
 private:
     friend class TesselJSONLayout;
 
