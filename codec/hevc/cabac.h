@@ -5,9 +5,12 @@
 #include <cstdint>
 #include <cstring>
 
-extern const uint8_t hevrix_cabac_lps_range[128][4];  // by context state and bits 6 and 7 of the range
-extern const uint8_t hevrix_cabac_next_state[256];    // by 128 + state after an MPS, 127 - state after an LPS
-extern const uint32_t hevrix_cabac_reciprocal[256];   // 2^34 / range rounded up, for ranges from 256 on
+struct CABAC_TABLES {
+    uint8_t lps_range[128][4];  // by context state and bits 6 and 7 of the range
+    uint8_t next_state[256];    // at 128 + state after an MPS, 127 - state after an LPS
+    uint32_t reciprocal[256];   // 2^34 / range, rounded up, at range - 256
+};
+extern const CABAC_TABLES hevrix_cabac_tables;
 
 // value holds the 9-bit offset in bits 54 to 62 and the bits that follow it in the stream below. Everything
 // under the valid look-ahead is what the stream has there too, so refilling may OR the same bits in again.
@@ -27,8 +30,8 @@ public:
     }
 
     // One context-coded bin; state is pStateIdx * 2 + valMps.
-    uint32_t decode(uint8_t& state) {
-        const uint32_t lps = hevrix_cabac_lps_range[state][(mRange >> 6) & 3];
+    [[gnu::always_inline]] uint32_t decode(uint8_t& state) {
+        const uint32_t lps = hevrix_cabac_tables.lps_range[state][(mRange >> 6) & 3];
         const uint32_t mps = mRange - lps;
         const uint64_t scaled = uint64_t{mps} << kOffsetShift;
         // All ones for an LPS. Arithmetic instead of a branch: half of these decisions cannot be predicted.
@@ -36,7 +39,7 @@ public:
         mValue -= scaled & static_cast<uint64_t>(is_lps);
         mRange = mps + ((lps - mps) & static_cast<uint32_t>(is_lps));
         const int decided = state ^ static_cast<int>(is_lps);
-        state = hevrix_cabac_next_state[128 + decided];
+        state = hevrix_cabac_tables.next_state[128 + decided];
         const int shift = std::countl_zero(mRange) - 23;
         mRange <<= shift;
         consume(shift);
@@ -52,6 +55,21 @@ public:
         return static_cast<uint32_t>(is_zero + 1);
     }
 
+    // The next 16 bins, the first one most significant. Follow it with skip_bypass.
+    uint32_t peek_bypass() const {
+        // The offset with 16 more bits, divided by the range, has the bins as its quotient.
+        return static_cast<uint32_t>(
+            ((mValue >> (kOffsetShift - 16)) * hevrix_cabac_tables.reciprocal[mRange - 256]) >> 34);
+    }
+
+    // Takes the first count (0 to 16) of the bins that peek_bypass returned, and returns them.
+    uint32_t skip_bypass(uint32_t peeked, int count) {
+        const uint32_t bins = peeked >> (16 - count);
+        mValue -= uint64_t{bins * mRange} << (kOffsetShift - count);
+        consume(count);
+        return bins;
+    }
+
     // The number of 1-bins before the first 0-bin, at most max; a run of max has no 0-bin behind it.
     int decode_bypass_unary(int max) {
         int count = 0;
@@ -63,10 +81,10 @@ public:
     uint32_t decode_bypass_bits(int count) {
         uint32_t high = 0;
         if (count > 16) {
-            high = decode_bypass_field(count - 16) << 16;
+            high = skip_bypass(peek_bypass(), count - 16) << 16;
             count = 16;
         }
-        return high | decode_bypass_field(count);
+        return high | skip_bypass(peek_bypass(), count);
     }
 
     uint32_t decode_terminate() {
@@ -89,16 +107,6 @@ public:
 private:
     static constexpr int kOffsetShift = 54;
     static constexpr int kMinLookAhead = 16;  // before every operation; none takes more
-
-    // Bins at once: the offset with count more bits, divided by the range, has the bins as its quotient.
-    uint32_t decode_bypass_field(int count) {  // 0 to 16
-        const int shift = kOffsetShift - count;
-        const uint64_t bins = ((mValue >> shift) * hevrix_cabac_reciprocal[mRange - 256]) >> 34;
-        mValue = (mValue - ((bins * mRange) << shift)) << count;
-        mLookAhead -= count;
-        if (mLookAhead < kMinLookAhead) refill();
-        return static_cast<uint32_t>(bins);
-    }
 
     void consume(int count) {
         mValue <<= count;

@@ -12,14 +12,16 @@
 struct FRAME_CONTEXT;
 struct SLICE_SEGMENT;
 
-struct MOTION_VECTOR {
+struct alignas(4) MOTION_VECTOR {
     int16_t x, y;  // quarter luma samples
     bool operator==(const MOTION_VECTOR&) const = default;
 };
 
 struct PU_MOTION {
-    MOTION_VECTOR mv[2];  // by reference list
+    MOTION_VECTOR mv[2];  // by reference list; zero for a list that is not used
     int8_t ref_idx[2];    // -1: the list is not used
+
+    bool operator==(const PU_MOTION&) const = default;
 };
 
 // One 4x4 luma unit of the prediction-info grid. A block writes only the units that others look at: its right
@@ -30,25 +32,22 @@ struct alignas(16) PRED_INFO_UNIT {
     MOTION_VECTOR mv_l0, mv_l1;  // of the lists that info names, otherwise undefined
 };
 
-// The bits of PRED_INFO_UNIT::info.
-enum : uint32_t {
-    // The block that holds the unit: extents 8 << class, halved by the flags, so that 4x4 to 64x64 are
-    // covered.
-    PRED_INFO_HALF_HEIGHT = 1u << 0,
-    PRED_INFO_HALF_WIDTH = 1u << 1,
-    PRED_INFO_CLASS_SHIFT = 2,
-    PRED_INFO_PIECE = 1u << 4,     // the transform unit is twice as large as the block's longer side
-    PRED_INFO_CT_DEPTH_SHIFT = 5,  // 2 bits
-    PRED_INFO_PRED_L0 = 1u << 7,   // neither list: intra
-    PRED_INFO_PRED_L1 = 1u << 8,
-    PRED_INFO_SKIP = 1u << 9,
-    PRED_INFO_NO_FILTER = 1u << 10,   // the loop filters leave the samples alone
-    PRED_INFO_INTRA_MODE_SHIFT = 17,  // 6 bits, 1 (DC) for inter and PCM coding units
-    PRED_INFO_CBF = 1u << 23,         // the luma transform block has coefficients
-    PRED_INFO_REF_IDX_L0_SHIFT = 24,  // 4 bits each, 15 where the list is not used
-    PRED_INFO_REF_IDX_L1_SHIFT = 28,
-    PRED_INFO_INTER = PRED_INFO_PRED_L0 | PRED_INFO_PRED_L1,
-};
+// The bits of PRED_INFO_UNIT::info. First the block that holds the unit: its extents are 8 << class, halved
+// by the flags, so that 4x4 to 64x64 are covered.
+constexpr uint32_t PRED_INFO_HALF_HEIGHT = 1u << 0;
+constexpr uint32_t PRED_INFO_HALF_WIDTH = 1u << 1;
+constexpr int PRED_INFO_CLASS_SHIFT = 2;         // 2 bits
+constexpr uint32_t PRED_INFO_PIECE = 1u << 4;    // the transform unit is twice as large as the longer side
+constexpr int PRED_INFO_CT_DEPTH_SHIFT = 5;      // 2 bits
+constexpr uint32_t PRED_INFO_PRED_L0 = 1u << 7;  // neither list: intra
+constexpr uint32_t PRED_INFO_PRED_L1 = 1u << 8;
+constexpr uint32_t PRED_INFO_INTER = PRED_INFO_PRED_L0 | PRED_INFO_PRED_L1;
+constexpr uint32_t PRED_INFO_SKIP = 1u << 9;
+constexpr uint32_t PRED_INFO_NO_FILTER = 1u << 10;  // the loop filters leave the samples alone
+constexpr int PRED_INFO_INTRA_MODE_SHIFT = 17;      // 6 bits, 1 (DC) for inter and PCM coding units
+constexpr uint32_t PRED_INFO_CBF = 1u << 23;        // the luma transform block has coefficients
+constexpr int PRED_INFO_REF_IDX_L0_SHIFT = 24;      // 4 bits each, 15 where the list is not used
+constexpr int PRED_INFO_REF_IDX_L1_SHIFT = 28;
 
 inline int pred_info_height(uint32_t info) { return 8 << ((info >> 2) & 3) >> (info & 1); }
 inline int pred_info_width(uint32_t info) { return 8 << ((info >> 2) & 3) >> ((info >> 1) & 1); }
@@ -70,7 +69,13 @@ struct DEBLOCK_PARAM {
     int32_t beta_offset, tc_offset;  // the coded values times 2
     int32_t deblocking_enabled;
     int32_t slice_type;
-    int32_t filter_avail;  // neighbours whose samples the loop filters may use: left and above ones only
+    int32_t filter_avail;  // neighbours, decoded earlier, whose samples the loop filters may use
+    int32_t slice_id;      // SliceAddrRs + 1; 0: not decoded
+};
+
+// A tile's extent in CTBs.
+struct TILE {
+    int x0, y0, x1, y1;
 };
 
 // Sample adaptive offset of a CTU; zeroed at the start of every picture.
@@ -117,8 +122,7 @@ struct alignas(64) HEVRIX_CONTEXT : PICTURE_GEOMETRY {
     const SLICE_HEADER* slice;  // of the current slice segment
     DPB_PICTURE* cur_pic;
     int nal_unit_type, TemporalId;
-    bool stats_mode;       // gathers statistics and reconstructs nothing
-    bool simple_residual;  // neither lossless coding units nor range extensions
+    bool stats_mode;  // gathers statistics and reconstructs nothing
 
     HEVRIX_DSP_MAIN dsp_main;
     HEVRIX_DSP_INTRA dsp_intra;
@@ -138,13 +142,12 @@ struct alignas(64) HEVRIX_CONTEXT : PICTURE_GEOMETRY {
     DEBLOCK_PARAM* deblock_params;
     uint8_t* ctu_decoded_flags;
     int ctu_decoded_stride;
+    int final_rows;  // luma rows that other pictures may read
 
     // The current CTU.
     int ctb_x, ctb_y, ctb_addr_rs;
-    int ctu_avail_flags;     // neighbours in the same slice and tile: those that prediction may use
-    int ctu_avail_tile;      // neighbours in the same tile
-    int ctu_avail_filter;    // neighbours whose samples the loop filters may use
-    int deblock_row_marker;  // the last CTU row whose first CTU was in a slice with deblocking
+    TILE tile;
+    int ctu_avail_flags;  // neighbours that prediction may use: decoded, in the same slice and tile
 
     // The current coding unit.
     int cu_x, cu_y;
@@ -153,6 +156,7 @@ struct alignas(64) HEVRIX_CONTEXT : PICTURE_GEOMETRY {
     int part_mode;
     bool cu_is_intra;
     bool cu_skip_flag;
+    bool pcm_flag;
     bool intra_split_flag;
     bool cu_transquant_bypass_flag;
     bool deblock_bypass;
@@ -172,8 +176,7 @@ struct alignas(64) HEVRIX_CONTEXT : PICTURE_GEOMETRY {
     // Quantisation.
     int Log2MinCuQpDeltaSize;
     bool is_cu_qp_delta_coded;
-    int cu_qp_delta_val;
-    int qp_y_prev, qp_y;
+    int qp_y;
     int qp_y_prime, qp_cb_prime, qp_cr_prime;
 
     // Lines of samples for the loop filters, in ctx_info_buffer; untyped: one or two bytes per sample.

@@ -1,0 +1,51 @@
+// The steps of decoding a coding tree unit, in the order in which the CTU loops run them.
+//
+// Results are 0, or 1 after logging what is wrong with the stream.
+#pragma once
+
+#include "codec/hevc/context.h"
+
+// --- CTU loops
+
+// Sets the contexts to the slice's initial state (H.265 9.3.2.2).
+int qx_hevrix_cabac_init_state(HEVRIX_CONTEXT* context);
+void reset_qp(
+    HEVRIX_CONTEXT* context);  // to the slice's: at the start of a slice, a tile and a wavefront row
+
+// Points the context at a CTU: which neighbours it may use, its slice's references and filter parameters.
+void begin_ctu(HEVRIX_CONTEXT* context, int ctb_x, int ctb_y);
+// The sao( ) syntax and the coding quadtree. Leaves the CTU decoded but not filtered.
+int decode_ctu(HEVRIX_CONTEXT* context);
+
+// Margins of the picture being decoded, in luma samples. The columns may reach 64 samples beyond the picture.
+void extend_left(const HEVRIX_CONTEXT* context, int y0, int y1);
+void extend_right(const HEVRIX_CONTEXT* context, int y0, int y1);
+void extend_top_cols(const HEVRIX_CONTEXT* context, int x0, int x1);
+void extend_bottom_cols(const HEVRIX_CONTEXT* context, int x0, int x1);
+
+// --- Inside a CTU
+
+int decode_coding_quadtree(HEVRIX_CONTEXT* context);
+int decode_pu(HEVRIX_CONTEXT* context, int x, int y, int width, int height, int part_idx);
+int motion_comp(HEVRIX_CONTEXT* context, const PU_MOTION& motion, int x, int y, int width, int height);
+int qx_hevrix_decode_merge_mv(const HEVRIX_CONTEXT* context, int x, int y, int width, int height,
+                              int part_idx, int merge_idx, PU_MOTION* motion);
+int qx_hevrix_decode_mvp(const HEVRIX_CONTEXT* context, int x, int y, int width, int height, int list,
+                         int ref_idx, int mvp_flag, MOTION_VECTOR* predictor);
+// Positions are in luma samples, log2_size in those of the component. scan_idx as in H.265 7.4.9.11.
+int decode_residual_coding(HEVRIX_CONTEXT* context, int x0, int y0, int log2_size, int component,
+                           int scan_idx);
+
+// The prediction-info grid. The block is a transform unit, or the coding unit when it has none.
+void store_pred_info(HEVRIX_CONTEXT* context, int x, int y, int log2_size, bool cbf, int intra_mode);
+void store_cu_qp(HEVRIX_CONTEXT* context);  // corrects QpY where the coding unit's blocks are stored already
+void store_collocated_info(HEVRIX_CONTEXT* context);
+
+// --- Statistics, in stats_mode
+
+// In bits of slice data; only differences count.
+int64_t bit_position(const HEVRIX_CONTEXT* context);
+void collect_cu_statistics(const HEVRIX_CONTEXT* context, int64_t bits);
+void collect_pu_statistics(const HEVRIX_CONTEXT* context, const PU_MOTION& motion, int x, int y, int width,
+                           int height, int64_t bits);
+void collect_residual_statistics(const HEVRIX_CONTEXT* context, int64_t bits);

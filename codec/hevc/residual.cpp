@@ -1,0 +1,337 @@
+// Transform coefficients: parsing, scaling and the calls that add the residual to the prediction
+// (H.265 7.3.8.11 and 8.6).
+#include <algorithm>
+#include <array>
+#include <cstring>
+
+#include "codec/hevc/ctu.h"
+
+namespace {
+
+enum { SCAN_DIAGONAL, SCAN_HORIZONTAL, SCAN_VERTICAL };
+
+// Positions of a 4x4 block and of the 4x4 sub-blocks of a transform block, as y << 4 | x.
+using SCAN = std::array<uint8_t, 64>;
+
+constexpr SCAN make_scan(int size, int scan_idx) {
+    SCAN scan = {};
+    int n = 0;
+    if (scan_idx == SCAN_DIAGONAL) {
+        for (int sum = 0; sum < 2 * size - 1; ++sum)
+            for (int x = 0; x <= sum; ++x)
+                if (x < size && sum - x < size) scan[n++] = static_cast<uint8_t>((sum - x) << 4 | x);
+    } else {
+        for (int outer = 0; outer < size; ++outer)
+            for (int inner = 0; inner < size; ++inner)
+                scan[n++] = static_cast<uint8_t>(scan_idx == SCAN_HORIZONTAL ? outer << 4 | inner
+                                                                             : inner << 4 | outer);
+    }
+    return scan;
+}
+
+struct RESIDUAL_TABLES {
+    SCAN scan[3][4];  // by scanIdx and log2 of the size
+    // sig_coeff_flag's context by scan position. Patterns 0 to 3 are those of larger blocks, by the coded
+    // sub-blocks to the right (1) and below (2); 4 is for 4x4 blocks.
+    uint8_t sig_context[3][5][16];
+    uint8_t scan_position[3][4][64];  // the inverse of scan, by (y << log2 of the size) | x
+};
+
+constexpr RESIDUAL_TABLES make_residual_tables() {
+    constexpr uint8_t ctx_idx_map[16] = {0, 1, 4, 5, 2, 3, 4, 5, 6, 6, 8, 8, 7, 7, 8, 0};
+    RESIDUAL_TABLES tables = {};
+    for (int scan_idx = 0; scan_idx < 3; ++scan_idx) {
+        for (int log2_size = 0; log2_size < 4; ++log2_size) {
+            const SCAN scan = make_scan(1 << log2_size, scan_idx);
+            tables.scan[scan_idx][log2_size] = scan;
+            for (int n = 0; n < 1 << 2 * log2_size; ++n)
+                tables.scan_position[scan_idx][log2_size][(scan[n] >> 4) << log2_size | (scan[n] & 15)] =
+                    static_cast<uint8_t>(n);
+        }
+        for (int n = 0; n < 16; ++n) {
+            const int x = tables.scan[scan_idx][2][n] & 15, y = tables.scan[scan_idx][2][n] >> 4;
+            const int contexts[5] = {
+                x + y == 0  ? 2
+                : x + y < 3 ? 1
+                            : 0,
+                y == 0   ? 2
+                : y == 1 ? 1
+                         : 0,
+                x == 0   ? 2
+                : x == 1 ? 1
+                         : 0,
+                2,
+                ctx_idx_map[y << 2 | x],
+            };
+            for (int pattern = 0; pattern < 5; ++pattern)
+                tables.sig_context[scan_idx][pattern][n] = static_cast<uint8_t>(contexts[pattern]);
+        }
+    }
+    return tables;
+}
+
+constexpr RESIDUAL_TABLES kTables = make_residual_tables();
+
+// Positions in the context table.
+enum {
+    CTX_TRANSFORM_SKIP = 50,
+    CTX_LAST_X_PREFIX = 56,
+    CTX_LAST_Y_PREFIX = 74,
+    CTX_CODED_SUB_BLOCK = 92,
+    CTX_SIG_COEFF = 96,
+    CTX_GREATER1 = 140,
+    CTX_GREATER2 = 164,
+};
+
+constexpr int kMaxLevel = 32768;
+
+// coeff_abs_level_remaining; more than kMaxLevel when the stream holds more than a level can be.
+[[gnu::always_inline]] inline int decode_coeff_abs_level_remaining(CABAC_ENGINE& cabac, int rice) {
+    const uint32_t bins = cabac.peek_bypass();
+    const int prefix = std::countl_one(bins << 16);
+    if (prefix <= 3) {
+        const int length = prefix + 1 + rice;
+        return static_cast<int>((prefix << rice) + (cabac.skip_bypass(bins, length) & ((1u << rice) - 1)));
+    }
+    int extra = prefix - 3;
+    if (prefix + 1 + extra + rice <= 16) {
+        const uint32_t suffix =
+            cabac.skip_bypass(bins, prefix + 1 + extra + rice) & ((1u << (extra + rice)) - 1);
+        return static_cast<int>((((1u << extra) + 2) << rice) + suffix);
+    }
+    extra = cabac.decode_bypass_unary(19) - 3;
+    if (extra > 15) return kMaxLevel + 1;
+    return static_cast<int>((((1u << extra) + 2) << rice) + cabac.decode_bypass_bits(extra + rice));
+}
+
+// Scaling of one transform block's levels (H.265 8.6.4.2).
+struct SCALER {
+    int64_t factor;  // levelScale, with 16 for the matrix when there is none
+    int64_t rounding;
+    int shift;
+    const uint8_t* matrix;  // or null
+    int matrix_shift;       // from a position in the block to one in the matrix
+    int matrix_row_shift;
+    int dc;
+
+    SCALER(const HEVRIX_CONTEXT* context, int log2_size, int component) {
+        constexpr uint8_t level_scale[6] = {40, 45, 51, 57, 64, 72};
+        const int qp = component == 0   ? context->qp_y_prime
+                       : component == 1 ? context->qp_cb_prime
+                                        : context->qp_cr_prime;
+        factor = int64_t{level_scale[qp % 6]} << (qp / 6);
+        shift = context->bit_depth + log2_size - 5;
+        rounding = int64_t{1} << (shift - 1);
+        matrix = nullptr;
+        if (!context->sps->scaling_list_enabled_flag) {
+            factor *= 16;
+            return;
+        }
+        const SCALING_LIST& list = context->pps->pps_scaling_list_data_present_flag
+                                       ? context->pps->scaling_list
+                                       : context->sps->scaling_list;
+        const int matrix_id = component + (context->cu_is_intra ? 0 : 3);
+        matrix = list.lists[log2_size - 2][matrix_id];
+        matrix_shift = std::max(log2_size - 3, 0);
+        matrix_row_shift = std::min(log2_size, 3);
+        dc = log2_size > 3 ? list.dc[log2_size][matrix_id] : matrix[0];
+    }
+
+    int16_t scale(int level, int x, int y) const {
+        int64_t scaled = level * factor;
+        if (matrix)
+            scaled *=
+                (x | y) == 0 ? dc : matrix[((y >> matrix_shift) << matrix_row_shift) + (x >> matrix_shift)];
+        return static_cast<int16_t>(std::clamp<int64_t>((scaled + rounding) >> shift, -32768, 32767));
+    }
+};
+
+struct LAST_POSITION {
+    int x, y;
+};
+
+// Positions not below the block's size come from damaged streams; the caller refuses them.
+[[gnu::always_inline]] inline LAST_POSITION decode_last_sig_coeff_pos(CABAC_ENGINE& cabac, uint8_t* states,
+                                                                      int component, int log2_size) {
+    constexpr uint8_t minimum[10] = {0, 1, 2, 3, 4, 6, 8, 12, 16, 24};
+    const int offset = component ? 15 : 3 * (log2_size - 2) + ((log2_size - 1) >> 2);
+    const int shift = component ? log2_size - 2 : (log2_size + 1) >> 2;
+    const int max = 2 * log2_size - 1;
+    int x = 0, y = 0;
+    while (x < max && cabac.decode(states[CTX_LAST_X_PREFIX + offset + (x >> shift)])) ++x;
+    while (y < max && cabac.decode(states[CTX_LAST_Y_PREFIX + offset + (y >> shift)])) ++y;
+    if (x > 3) x = minimum[x] + static_cast<int>(cabac.decode_bypass_bits((x >> 1) - 1));
+    if (y > 3) y = minimum[y] + static_cast<int>(cabac.decode_bypass_bits((y >> 1) - 1));
+    return {x, y};
+}
+
+void reconstruct(HEVRIX_CONTEXT* context, int x0, int y0, int log2_size, int component, bool transform_skip,
+                 bool only_dc, int16_t* coefficients, int column_extent, int row_extent, uint64_t coded) {
+    const HEVRIX_DSP_MAIN& dsp = context->dsp_main;
+    const int stride = context->cur_pic->linesize[component];
+    uint8_t* dst = context->cur_pic->plane[component] +
+                   ptrdiff_t{y0 >> context->shift_y[component]} * stride +
+                   (x0 >> context->shift_x[component]) * context->bytes_per_sample;
+    if (context->cu_transquant_bypass_flag)
+        dsp.add_residual(dst, stride, coefficients, 1 << log2_size);
+    else if (transform_skip)
+        dsp.transform_skip_add[log2_size - 2](dst, stride, coefficients);
+    else if (component == 0 && log2_size == 2 && context->cu_is_intra)
+        dsp.idst4_add(dst, stride, coefficients, context->transform_scratch);
+    else if (only_dc)
+        dsp.idct_dc_add[log2_size - 2](dst, stride, coefficients);
+    else
+        dsp.idct_add[log2_size - 2](dst, stride, coefficients, column_extent, row_extent,
+                                    context->transform_scratch, &coded);
+}
+
+}  // namespace
+
+int decode_residual_coding(HEVRIX_CONTEXT* context, int x0, int y0, int log2_size, int component,
+                           int scan_idx) {
+    if (log2_size > 5) {
+        hevrix_log("hevrix_cabac", HEVRIX_LOG_ERROR, context->log, "TU size larger than 32\n");
+        return 1;
+    }
+    CABAC_ENGINE cabac = context->cabac;  // a local copy stays in registers
+    uint8_t* const states = context->ctx_state;
+    const bool is_chroma = component != 0;
+    const bool bypass = context->cu_transquant_bypass_flag;
+
+    bool transform_skip = false;
+    if (log2_size == 2 && context->pps->transform_skip_enabled_flag && !bypass)
+        transform_skip = cabac.decode(states[CTX_TRANSFORM_SKIP + is_chroma]);
+
+    auto [last_x, last_y] = decode_last_sig_coeff_pos(cabac, states, component, log2_size);
+    if (last_x >> log2_size || last_y >> log2_size) {
+        hevrix_log("hevrix_cabac", HEVRIX_LOG_ERROR, context->log, "%s",
+                   last_x >> log2_size ? "last_sig_coeff_x code error" : "last_sig_coeff_y code error");
+        return 1;
+    }
+    if (scan_idx == SCAN_VERTICAL) std::swap(last_x, last_y);
+
+    int16_t* const coefficients = is_chroma ? context->chroma_coefficients : context->luma_coefficients;
+    const bool only_dc = (last_x | last_y) == 0;
+    std::memset(coefficients, 0, size_t{2} << 2 * log2_size);
+
+    const SCALER scaler(context, log2_size, component);
+    const int log2_blocks = log2_size - 2;
+    const SCAN& block_scan = kTables.scan[scan_idx][log2_blocks];
+    const SCAN& scan = kTables.scan[scan_idx][2];
+    const int last_block =
+        kTables.scan_position[scan_idx][log2_blocks][(last_y >> 2) << log2_blocks | last_x >> 2];
+    const int last_position = kTables.scan_position[scan_idx][2][(last_y & 3) << 2 | (last_x & 3)];
+    const bool hide_signs = context->pps->sign_data_hiding_enabled_flag && !bypass;
+
+    uint8_t* const sig_states = states + CTX_SIG_COEFF + (is_chroma ? 27 : 0);
+    uint8_t* const greater1_states = states + CTX_GREATER1 + (is_chroma ? 16 : 0);
+    uint8_t* const greater2_states = states + CTX_GREATER2 + (is_chroma ? 4 : 0);
+
+    uint64_t coded = 0;  // sub-block (x, y) is bit 8 * x + y
+    int column_extent = 0, row_extent = 0;
+    int greater1_ctx = 1;
+    for (int block = last_block; block >= 0; --block) {
+        const int block_x = block_scan[block] & 15, block_y = block_scan[block] >> 4;
+        const int block_bit = 8 * block_x + block_y;
+        const int right = static_cast<int>(coded >> 8 >> block_bit) & 1;
+        // Row 0 of the next column is no neighbour below.
+        const int below = static_cast<int>((coded & ~0x0101010101010101u) >> 1 >> block_bit) & 1;
+        const bool is_inferred = block == last_block || block == 0;
+        if (!is_inferred && !cabac.decode(states[CTX_CODED_SUB_BLOCK + 2 * is_chroma + (right | below)]))
+            continue;
+        coded |= uint64_t{1} << block_bit;
+
+        // Scan positions of the significant coefficients, in decoding order. A position is written before its
+        // flag is known and counts only when the flag is set.
+        uint8_t positions[17];
+        int count = 0;
+        int n = 15;
+        if (block == last_block) {
+            positions[count++] = static_cast<uint8_t>(last_position);
+            n = last_position - 1;
+        }
+        const uint8_t* context_map = kTables.sig_context[scan_idx][log2_size == 2 ? 4 : right + 2 * below];
+        uint8_t* block_states = sig_states;
+        if (log2_size > 2) {
+            if (is_chroma)
+                block_states += log2_size == 3 ? 9 : 12;
+            else
+                block_states += (block ? 3 : 0) + (log2_size > 3 ? 21 : scan_idx == SCAN_DIAGONAL ? 9 : 15);
+        }
+        for (; n > 0; --n) {
+            positions[count] = static_cast<uint8_t>(n);
+            count += static_cast<int>(cabac.decode(block_states[context_map[n]]));
+        }
+        if (n == 0) {
+            positions[count] = 0;
+            if (!is_inferred && count == 0)
+                count = 1;
+            else
+                count +=
+                    static_cast<int>(cabac.decode(block == 0 ? sig_states[0] : block_states[context_map[0]]));
+        }
+        if (count == 0) continue;
+        column_extent = std::max(column_extent, 4 * block_x + 4);
+        row_extent = std::max(row_extent, 4 * block_y + 4);
+
+        // Flags by decoding order: the first coefficient is the most significant bit.
+        int ctx_set = block == 0 || is_chroma ? 0 : 2;
+        if (block != last_block && greater1_ctx == 0) ++ctx_set;
+        greater1_ctx = 1;
+        uint32_t greater1 = 0;
+        const int num_greater1 = std::min(count, 8);
+        for (int i = 0; i < num_greater1; ++i) {
+            const uint32_t flag = cabac.decode(greater1_states[4 * ctx_set + greater1_ctx]);
+            greater1 = greater1 << 1 | flag;
+            // 0 stays, 1 to 3 grow up to 3; a set flag makes it 0.
+            greater1_ctx = (0xF8 >> 2 * greater1_ctx & 3) & (static_cast<int>(flag) - 1);
+        }
+        greater1 <<= 32 - num_greater1;
+        const int first_greater1 = std::countl_zero(greater1);  // 32: none
+        uint32_t greater2 = 0;
+        if (greater1) greater2 = cabac.decode(greater2_states[ctx_set]);
+
+        const bool sign_hidden = hide_signs && positions[0] - positions[count - 1] > 3;
+        const int num_signs = count - sign_hidden;
+        uint32_t signs = cabac.skip_bypass(cabac.peek_bypass(), num_signs) << (32 - num_signs);
+
+        int rice = 0, sum = 0, largest = 0;
+        int16_t* const block_coefficients = coefficients + ((4 * block_y << log2_size) + 4 * block_x);
+        for (int i = 0; i < count; ++i) {
+            int level = 1;
+            bool has_more = i >= 8;
+            if (!has_more && (greater1 << i) >> 31) {
+                level = 2;
+                has_more = true;
+                if (i == first_greater1) {
+                    level += static_cast<int>(greater2);
+                    has_more = greater2;
+                }
+            }
+            if (has_more) {
+                level += decode_coeff_abs_level_remaining(cabac, rice);
+                if (level > 3 << rice) rice = std::min(rice + 1, 4);
+                largest = std::max(largest, level);
+            }
+            sum += level;
+            bool negative = signs >> 31;
+            signs <<= 1;
+            if (sign_hidden && i == count - 1) negative = sum & 1;
+            if (negative) level = -level;
+
+            const int x = scan[positions[i]] & 15, y = scan[positions[i]] >> 4;
+            block_coefficients[(y << log2_size) + x] =
+                bypass ? static_cast<int16_t>(level) : scaler.scale(level, 4 * block_x + x, 4 * block_y + y);
+        }
+        if (largest > kMaxLevel) {
+            hevrix_log("hevrix_cabac", HEVRIX_LOG_ERROR, context->log, "coeff greater than max");
+            return 1;
+        }
+    }
+    context->cabac = cabac;
+
+    if (!context->stats_mode)
+        reconstruct(context, x0, y0, log2_size, component, transform_skip, only_dc, coefficients,
+                    column_extent, row_extent, coded);
+    return 0;
+}

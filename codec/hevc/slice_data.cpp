@@ -1,0 +1,180 @@
+// Decodes the slices of a picture CTU by CTU; the loop filters follow one and two CTU rows behind.
+#include <algorithm>
+#include <cstring>
+
+#include "codec/hevc/ctu.h"
+#include "codec/hevc/dsp/deblock.h"
+#include "codec/hevc/frame_context.h"
+
+namespace {
+
+template <typename... ARGUMENTS>
+int fail(const HEVRIX_CONTEXT* context, const char* format, ARGUMENTS... arguments) {
+    hevrix_log("hevrix", HEVRIX_LOG_ERROR, context->log, format, arguments...);
+    return 1;
+}
+
+// The tile that holds the CTB.
+TILE find_tile(const PPS& pps, int ctb_x, int ctb_y) {
+    TILE tile = {};
+    int column = 0, row = 0;
+    while (tile.x0 + pps.column_width[column] <= ctb_x) tile.x0 += pps.column_width[column++];
+    while (tile.y0 + pps.row_height[row] <= ctb_y) tile.y0 += pps.row_height[row++];
+    tile.x1 = tile.x0 + pps.column_width[column];
+    tile.y1 = tile.y0 + pps.row_height[row];
+    return tile;
+}
+
+// Makes luma rows up to end available to other pictures.
+void finish_rows(HEVRIX_CONTEXT* context, int end) {
+    const int start = context->final_rows;
+    if (end <= start) return;
+    if (!context->stats_mode) {
+        extend_left(context, start, end);
+        extend_right(context, start, end);
+        if (start == 0) extend_top_cols(context, -64, context->pic_width + 64);
+        if (end == context->pic_height) extend_bottom_cols(context, -64, context->pic_width + 64);
+    }
+    context->final_rows = end;
+    progress_publish(context->cur_pic, 0, context->PicWidthInCtbsY, end - 1, PROGRESS_FINAL);
+}
+
+// Both passes need the vertical edges to the right, so the horizontal ones are a CTU behind.
+void deblock_ctu(HEVRIX_CONTEXT* context, int ctb_x, int ctb_y) {
+    const int size = context->CtbSizeY, address = ctb_y * context->PicWidthInCtbsY + ctb_x;
+    hevrix_deblock_ctu_vertical(context, ctb_x * size, ctb_y * size, address);
+    if (ctb_x) hevrix_deblock_ctu_horizontal(context, (ctb_x - 1) * size, ctb_y * size, address - 1);
+    if (ctb_x == context->PicWidthInCtbsY - 1)
+        hevrix_deblock_ctu_horizontal(context, ctb_x * size, ctb_y * size, address);
+}
+
+// Filters what the current CTU has completed. Deblocking changes the last rows of the CTU row above, and SAO
+// reads the first ones of the row below.
+void filter_behind(HEVRIX_CONTEXT* context) {
+    const int x = context->ctb_x, y = context->ctb_y, size = context->CtbSizeY;
+    const bool is_last_row = y == context->PicHeightInCtbsY - 1;
+    const bool deblocks = !context->stats_mode && (!context->pps->pps_deblocking_filter_disabled_flag ||
+                                                   context->pps->deblocking_filter_override_enabled_flag);
+    const bool has_sao = !context->stats_mode && context->sps->sample_adaptive_offset_enabled_flag;
+    if (deblocks) {
+        if (y) deblock_ctu(context, x, y - 1);
+        if (is_last_row) deblock_ctu(context, x, y);
+    }
+    if (x != context->PicWidthInCtbsY - 1) return;
+
+    if (has_sao) {
+        for (int row = std::max(y - 2, 0); row <= (is_last_row ? y : y - 2); ++row)
+            context->dsp_sao.sao_row(context, row * size);
+    }
+    finish_rows(context, is_last_row ? context->pic_height
+                         : has_sao   ? (y - 1) * size
+                         : deblocks  ? y * size - 4
+                                     : (y + 1) * size);
+}
+
+// Contexts and QP at the first CTU of a slice, a tile or a wavefront row; elsewhere both carry on.
+int start_contexts(HEVRIX_CONTEXT* context) {
+    const bool starts_row =
+        context->pps->entropy_coding_sync_enabled_flag && context->ctb_x == context->tile.x0;
+    const bool starts_tile = context->ctb_x == context->tile.x0 && context->ctb_y == context->tile.y0;
+    const bool starts_slice = context->ctb_addr_rs == context->slice->SliceAddrRs;
+    if (!starts_row && !starts_tile && !starts_slice) return 0;
+    reset_qp(context);
+    if (starts_tile || starts_slice || !(context->ctu_avail_flags & CTU_ABOVE_RIGHT))
+        return qx_hevrix_cabac_init_state(context);
+    std::memcpy(context->ctx_state, context->wpp_ctx_source, sizeof(context->ctx_state));
+    return 0;
+}
+
+// Continues the arithmetic decoder after the substream that has just ended.
+int start_substream(HEVRIX_CONTEXT* context) {
+    CABAC_ENGINE& cabac = context->cabac;
+    cabac.decode_terminate();  // end_of_subset_one_bit
+    const int64_t position = cabac.byte_position();
+    if (position >= cabac.size())
+        return fail(context, "%s():%d, bitstream ptr out of the bitstream buffer range!",
+                    "hevrixdec_decode_slice_data", 1);
+    cabac.init(cabac.data() + position, cabac.size() - position);
+    return 0;
+}
+
+}  // namespace
+
+int hevrixdec_decode_slice_data(HEVRIX_CONTEXT* context, const RBSP_READER& reader) {
+    constexpr const char* name = "hevrixdec_decode_slice_data";
+    if (reader.bits_left() < 0)
+        return fail(context, "%s:%d get_bits_left return %d less to zero\n", name, 2,
+                    static_cast<int>(reader.bits_left()));
+    const int64_t start = (reader.bits_read() + 7) / 8;
+    context->cabac.init(reader.data() + start, reader.size() - start);
+
+    const PPS& pps = *context->pps;
+    const int width = context->PicWidthInCtbsY, height = context->PicHeightInCtbsY;
+    int x = context->slice->slice_seg_addr % width, y = context->slice->slice_seg_addr / width;
+    if (y >= height) return fail(context, "%s", "Out of picture boundary\n");
+    context->tile = find_tile(pps, x, y);
+    for (;;) {
+        const int address = y * width + x;
+        // Other threads may read what is decoded already.
+        if (context->deblock_params[address].slice_id) return fail(context, "%s", "Out of picture boundary\n");
+        begin_ctu(context, x, y);
+        if (start_contexts(context) || decode_ctu(context)) return 1;
+        filter_behind(context);
+
+        const bool is_end_of_slice = context->cabac.decode_terminate();
+        if (pps.entropy_coding_sync_enabled_flag && x == context->tile.x0 + 1)
+            std::memcpy(context->wpp_ctx_store, context->ctx_state, sizeof(context->ctx_state));
+        context->ctu_decoded_flags[y * context->ctu_decoded_stride + (x >> 3)] |=
+            static_cast<uint8_t>(1 << (x & 7));
+        if (context->cabac.over_read())
+            return fail(context, "%s():%d, bitstream overflow the bitstream buffer range!", name, 3);
+
+        // The next CTU in tile scan.
+        bool starts_substream = false;
+        if (++x == context->tile.x1) {
+            x = context->tile.x0;
+            starts_substream = pps.entropy_coding_sync_enabled_flag;
+            if (++y == context->tile.y1) {
+                if (context->tile.x1 < width) {
+                    x = context->tile.x1;
+                    y = context->tile.y0;
+                } else {
+                    x = 0;
+                }
+                if (y == height) return 0;
+                context->tile = find_tile(pps, x, y);
+                starts_substream = true;
+            }
+        }
+        if (is_end_of_slice) return 0;
+        if (starts_substream && start_substream(context)) return 1;
+    }
+}
+
+int hevrix_decode_frame_data(FRAME_CONTEXT* frame) {
+    int result = 0;
+    bool is_prepared = false;
+    for (int i = 0; i < frame->num_slices && !result; ++i) {
+        SLICE_SEGMENT& segment = frame->slices[i];
+        if (segment.header.first_slice_seg_in_pic_flag) {
+            if (!frame->context) frame->context = std::make_unique<HEVRIX_CONTEXT>();
+            if (hevrix_local_context_init(frame, frame->context.get(), &segment)) return 1;
+            is_prepared = true;
+        }
+        if (!is_prepared) continue;
+        HEVRIX_CONTEXT* const context = frame->context.get();
+        if (ref_manger_build_lists(frame->log, frame->rps, &segment.header, frame->picture.get())) return 1;
+        context->slice = &segment.header;
+
+        result = hevrixdec_decode_slice_data(context, segment.reader);
+        if (result) fail(context, "%s():%d, decode slice data failed\n", "hevrix_decode_frame_data", 4);
+    }
+    if (!is_prepared) return result;
+
+    // The bits of columns beyond the picture are set from the start.
+    uint8_t decoded = 0xFF;
+    for (int i = 0; i < frame->ctu_decoded_stride * frame->geometry.PicHeightInCtbsY; ++i)
+        decoded &= frame->ctu_decoded_flags[i];
+    frame->completion_mark = decoded;
+    return result;
+}
