@@ -5,10 +5,19 @@
 ROW_POOL::ROW_POOL(int threads) {
     mThreads.reserve(threads);
     mThreadIds.reserve(threads);
-    for (int i = 0; i < threads; ++i) mThreads.emplace_back(&ROW_POOL::work, this);
+    try {
+        for (int i = 0; i < threads; ++i) mThreads.emplace_back(&ROW_POOL::work, this);
+    } catch (...) {  // the system has no thread left
+        stop();
+        throw;
+    }
 }
 
 ROW_POOL::~ROW_POOL() {
+    stop();
+}
+
+void ROW_POOL::stop() {
     {
         std::lock_guard lock(mLock);
         mExit = true;

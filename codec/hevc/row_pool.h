@@ -9,7 +9,7 @@
 
 class ROW_POOL {
 public:
-    explicit ROW_POOL(int threads);
+    explicit ROW_POOL(int threads);  // throws std::system_error when the system has no thread left
     ~ROW_POOL();
 
     // Calls decode_row(0) to decode_row(rows - 1) and returns when all are done. Rows start in order, so a row may wait
@@ -20,6 +20,7 @@ public:
 
 private:
     void work();
+    void stop();
 
     std::mutex mLock;  // guards the members below
     std::condition_variable mWorkAvailable, mWorkFinished;
