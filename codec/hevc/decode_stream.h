@@ -1,4 +1,5 @@
-// Decodes a whole Annex B stream through the decoder's interface: for the command, the tests and the benchmarks.
+// Decodes a whole Annex B stream through the decoder's interface: for the command, the tests and the
+// benchmarks.
 #pragma once
 
 #include <functional>
@@ -16,8 +17,8 @@ struct DECODE_OPTIONS {
     HEVRIX_LOG_CALLBACK log_callback = nullptr;
 };
 
-// Calls on_frame for every picture in output order. Returns the number of packets and pictures that failed, or -1
-// when there is no decoder.
+// Calls on_frame for every picture in output order. Returns the number of packets and pictures that failed,
+// or -1 when there is no decoder.
 int decode_stream(std::span<const uint8_t> stream, const DECODE_OPTIONS& options,
                   const std::function<void(const INTERFACE_QXFRAME&)>& on_frame);
 

@@ -1,4 +1,5 @@
-// The decoder's handle: its life, the decoding step behind every entry point, and the way of pictures to the caller.
+// The decoder's handle: its life, the decoding step behind every entry point, and the way of pictures to the
+// caller.
 #include <algorithm>
 #include <array>
 #include <exception>
@@ -63,7 +64,8 @@ INTERFACE_HEVRIX_PARAM normalised(INTERFACE_HEVRIX_PARAM param) {
 // Whether decoding can begin with this packet: it carries a parameter set or a random access picture.
 bool is_entry_point(DEC_CONTEXT* decoder, const ACCESS_UNIT& unit) {
     NAL_TABLE* nals = &decoder->frames[decoder->submit]->frame.nals;
-    if (extract_nal_from_nals(&decoder->log, decoder->param.target_layer_id, nals, unit.data, unit.size)) return false;
+    if (extract_nal_from_nals(&decoder->log, decoder->param.target_layer_id, nals, unit.data, unit.size))
+        return false;
     return std::any_of(nals->units.begin(), nals->units.end(), [](const FRAME_CTX_NAL_INFO& nal) {
         return nal_is_parameter_set(nal.nal_unit_type) || nal_is_irap(nal.nal_unit_type);
     });
@@ -78,8 +80,8 @@ int qx_hevrix_decode_frame(DEC_CONTEXT* decoder, const ACCESS_UNIT& unit, FRAME_
         return 1;
     }
     if (nals->units.empty()) {
-        hevrix_log("hevrix", HEVRIX_LOG_WARNING, log, "%s():%d, No NAL which nuh_layer is %d\n", __func__, 8620,
-                   decoder->param.target_layer_id);
+        hevrix_log("hevrix", HEVRIX_LOG_WARNING, log, "%s():%d, No NAL which nuh_layer is %d\n", __func__,
+                   8620, decoder->param.target_layer_id);
         return 1;
     }
     if (extract_rbsp_from_ebsp(log, nals)) {
@@ -102,8 +104,8 @@ int collect(DEC_CONTEXT* decoder, PICTURE_REF* output) {
     return thread->result;
 }
 
-// Without frame-parallel decoding an access unit is collected at once; else once the ring is full, or earlier when the
-// oldest one is done.
+// Without frame-parallel decoding an access unit is collected at once; else once the ring is full, or earlier
+// when the oldest one is done.
 int hevrix_thread_decode_frame(DEC_CONTEXT* decoder, const ACCESS_UNIT& unit, PICTURE_REF* output) {
     FRAME_THREAD* thread = decoder->frames[decoder->submit].get();
     try {
@@ -128,9 +130,10 @@ int drain(DEC_CONTEXT* decoder, PICTURE_REF* output) {
 }
 
 // The step behind every entry point: a packet in, at most one picture out. Result 1 comes without a picture.
-int Hevrix_dec_decode_inner(DEC_CONTEXT* decoder, const INTERFACE_HEVRIX_QXPACKET* packet, PICTURE_REF* output) {
-    const ACCESS_UNIT unit = {packet->data,      packet->size, packet->drop_frame, packet->drop_rate,
-                              packet->pts,       packet->timestamp2, packet->timestamp3};
+int Hevrix_dec_decode_inner(DEC_CONTEXT* decoder, const INTERFACE_HEVRIX_QXPACKET* packet,
+                            PICTURE_REF* output) {
+    const ACCESS_UNIT unit = {packet->data, packet->size,       packet->drop_frame, packet->drop_rate,
+                              packet->pts,  packet->timestamp2, packet->timestamp3};
     int result;
     if (unit.data && unit.size > 0) {
         if (decoder->state == DEC_CONTEXT::RESYNC && !is_entry_point(decoder, unit)) return HEVRIX_FAILED;
@@ -140,8 +143,8 @@ int Hevrix_dec_decode_inner(DEC_CONTEXT* decoder, const INTERFACE_HEVRIX_QXPACKE
         result = drain(decoder, output);
     }
     if (*output && (*output)->failed) {
-        hevrix_log("hevrix_dec", HEVRIX_LOG_ERROR, &decoder->log, "%s():%d decoded frame(POC:%d) is not complete\n",
-                   __func__, 489, (*output)->poc);
+        hevrix_log("hevrix_dec", HEVRIX_LOG_ERROR, &decoder->log,
+                   "%s():%d decoded frame(POC:%d) is not complete\n", __func__, 489, (*output)->poc);
         output->reset();
         result = HEVRIX_FAILED;
     }
@@ -161,8 +164,10 @@ void fill_statistics(const DPB_PICTURE& picture) {
     statistics->top_crop = picture.output.top;
     const double area = static_cast<int64_t>(statistics->intra_area + statistics->inter_area);
     if (area == 0) return;
-    constexpr size_t kAreas = (offsetof(PICTURE_STATISTICS, amvp_area) - offsetof(PICTURE_STATISTICS, intra_area)) /
-                                  sizeof(double) + 1;
+    constexpr size_t kAreas =
+        (offsetof(PICTURE_STATISTICS, amvp_area) - offsetof(PICTURE_STATISTICS, intra_area)) /
+            sizeof(double) +
+        1;
     for (size_t i = 0; i < kAreas; ++i) (&statistics->intra_area)[i] /= area;
 }
 
@@ -220,14 +225,14 @@ DEC_CONTEXT* Hevrix_dec_create(const INTERFACE_HEVRIX_PARAM* param) {
         hevrix_cpu_detect();
         const int frames = decoder->param.frame_parallel ? decoder->param.frame_threads : 1;
         for (int i = 0; i < frames; ++i)
-            decoder->frames.push_back(std::make_unique<FRAME_THREAD>(
-                &decoder->log, decoder->param.frame_parallel != 0, decoder->stream.stats_mode,
-                decoder->param.wpp_threads));
+            decoder->frames.push_back(
+                std::make_unique<FRAME_THREAD>(&decoder->log, decoder->param.frame_parallel != 0,
+                                               decoder->stream.stats_mode, decoder->param.wpp_threads));
 
         char version[HEVRIX_VERSION_SIZE];
         Hevrix_dec_get_version(version);
-        hevrix_log("hevrix_dec", HEVRIX_LOG_INFO, &decoder->log, "Velmora hevrix Hevrix decoder (V%s) is created.\n\n",
-                   version);
+        hevrix_log("hevrix_dec", HEVRIX_LOG_INFO, &decoder->log,
+                   "Velmora hevrix Hevrix decoder (V%s) is created.\n\n", version);
         return decoder.release();
     } catch (const std::exception& problem) {  // memory or threads are short
         hevrix_log("hevrix_dec", HEVRIX_LOG_ERROR, nullptr, "%s\n", problem.what());
@@ -256,13 +261,9 @@ void Hevrix_dec_set_log_level(DEC_CONTEXT* decoder, int level) {
     if (decoder) decoder->log.level = std::clamp(level, 0, 5);
 }
 
-int Hevrix_dec_get_log_level(const DEC_CONTEXT* decoder) {
-    return decoder ? decoder->log.level : 0;
-}
+int Hevrix_dec_get_log_level(const DEC_CONTEXT* decoder) { return decoder ? decoder->log.level : 0; }
 
-int Hevrix_dec_check_handle(const DEC_CONTEXT* decoder) {
-    return decoder ? HEVRIX_OK : HEVRIX_FAILED;
-}
+int Hevrix_dec_check_handle(const DEC_CONTEXT* decoder) { return decoder ? HEVRIX_OK : HEVRIX_FAILED; }
 
 int Hevrix_dec_set_thread_priority(DEC_CONTEXT* decoder, int priority) {
     if (!decoder) return HEVRIX_FAILED;
@@ -270,11 +271,11 @@ int Hevrix_dec_set_thread_priority(DEC_CONTEXT* decoder, int priority) {
     for (const std::unique_ptr<FRAME_THREAD>& thread : decoder->frames) {
         if (thread->frame.row_pool)
             for (const long id : thread->frame.row_pool->thread_ids())
-                hevrix_log("hevrix_dec", HEVRIX_LOG_INFO, &decoder->log, "setting wpp thread tid %ld priority %d\n", id,
-                           priority);
+                hevrix_log("hevrix_dec", HEVRIX_LOG_INFO, &decoder->log,
+                           "setting wpp thread tid %ld priority %d\n", id, priority);
         if (thread->thread_id())
-            hevrix_log("hevrix_dec", HEVRIX_LOG_INFO, &decoder->log, "setting fpp thread tid %ld priority %d\n",
-                       thread->thread_id(), priority);
+            hevrix_log("hevrix_dec", HEVRIX_LOG_INFO, &decoder->log,
+                       "setting fpp thread tid %ld priority %d\n", thread->thread_id(), priority);
     }
     decoder->thread_priority = priority;
     return HEVRIX_OK;
@@ -290,7 +291,8 @@ int Hevrix_dec_get_chroma_format(const DEC_CONTEXT* decoder) {
     return sps ? sps->chroma_format_idc : -1;
 }
 
-int Hevrix_dec_decode(DEC_CONTEXT* decoder, const INTERFACE_HEVRIX_QXPACKET* packet, INTERFACE_QXFRAME* frame) {
+int Hevrix_dec_decode(DEC_CONTEXT* decoder, const INTERFACE_HEVRIX_QXPACKET* packet,
+                      INTERFACE_QXFRAME* frame) {
     if (!decoder || !packet || !frame) return HEVRIX_FAILED;
     frame->got_frame = 0;
     decoder->shown.reset();
@@ -303,13 +305,15 @@ int Hevrix_dec_send_packet(DEC_CONTEXT* decoder, const INTERFACE_HEVRIX_QXPACKET
     if (!decoder || !packet) return HEVRIX_FAILED;
     {
         std::lock_guard lock(decoder->lock);
-        if (decoder->num_ready == decoder->ready.size() || decoder->held.size() >= kMostHeld) return HEVRIX_TRY_LATER;
+        if (decoder->num_ready == decoder->ready.size() || decoder->held.size() >= kMostHeld)
+            return HEVRIX_TRY_LATER;
     }
     PICTURE_REF picture;
     const int result = Hevrix_dec_decode_inner(decoder, packet, &picture);
     if (picture) {
         std::lock_guard lock(decoder->lock);
-        decoder->ready[(decoder->first_ready + decoder->num_ready++) % decoder->ready.size()] = std::move(picture);
+        decoder->ready[(decoder->first_ready + decoder->num_ready++) % decoder->ready.size()] =
+            std::move(picture);
     }
     return result;
 }

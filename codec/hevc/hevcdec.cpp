@@ -27,9 +27,12 @@ int print_message(void*, int level, const char* format, ...) {
 }
 
 int usage() {
-    fputs("usage: hevcdec INPUT [-o OUT.yuv] [--md5] [--threads N] [--wpp N] [--async] [--no-simd] [--repeat N]\n"
-          "Writes the pictures in output order as planar samples, 16 bits each above 8 bits; 4:0:0 as luma only.\n",
-          stderr);
+    fputs(
+        "usage: hevcdec INPUT [-o OUT.yuv] [--md5] [--threads N] [--wpp N] [--async] [--no-simd] [--repeat "
+        "N]\n"
+        "Writes the pictures in output order as planar samples, 16 bits each above 8 bits; 4:0:0 as luma "
+        "only.\n",
+        stderr);
     return 2;
 }
 

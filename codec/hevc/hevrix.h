@@ -8,8 +8,8 @@
 //         if (Hevrix_dec_decode(decoder, packet, frame) == 0 && frame->got_frame) show(frame);
 //     then the same with an empty packet until no frame comes any more.
 //
-// A decoder is fed from one thread at a time. Null arguments make an operation do nothing, or fail where it returns
-// a code, unless it says otherwise.
+// A decoder is fed from one thread at a time. Null arguments make an operation do nothing, or fail where it
+// returns a code, unless it says otherwise.
 #pragma once
 
 #include <cstdint>
@@ -29,30 +29,31 @@ enum {
 
 struct INTERFACE_HEVRIX_PARAM {
     int32_t reserved = 0;
-    int32_t output_method = 0;     // 1: output a picture early where it directly follows the one before
-    int32_t error_resync = 0;      // after a failure, drop packets up to a parameter set or a random access picture
-    int32_t log_level = 5;         // 0 silent, 1 errors, 2 warnings, 3 information, 4 and 5 everything
-    int32_t wpp_enable = 0;        // decode the CTU rows of wavefront pictures in parallel
+    int32_t output_method = 0;  // 1: output a picture early where it directly follows the one before
+    int32_t error_resync =
+        0;                   // after a failure, drop packets up to a parameter set or a random access picture
+    int32_t log_level = 5;   // 0 silent, 1 errors, 2 warnings, 3 information, 4 and 5 everything
+    int32_t wpp_enable = 0;  // decode the CTU rows of wavefront pictures in parallel
     int32_t reserved2 = 0;
-    int32_t wpp_threads = 4;       // per picture
-    int32_t frame_parallel = 1;    // decode several pictures at once
+    int32_t wpp_threads = 4;     // per picture
+    int32_t frame_parallel = 1;  // decode several pictures at once
     int32_t frame_threads = 8;
     int32_t target_layer_id = 0;   // nuh_layer_id of the pictures to decode
     int32_t frame_statistics = 0;  // gather statistics in place of reconstructing; without wavefront threads
 };
 
 struct INTERFACE_HEVRIX_QXPACKET {
-    int32_t size;         // 0 drains: pictures come out without new data
-    const uint8_t* data;  // one access unit
-    int32_t drop_frame;   // above 0: skip the access unit if no other needs it
-    float drop_rate;      // the share of such access units to skip in the long run
+    int32_t size;             // 0 drains: pictures come out without new data
+    const uint8_t* data;      // one access unit
+    int32_t drop_frame;       // above 0: skip the access unit if no other needs it
+    float drop_rate;          // the share of such access units to skip in the long run
     int64_t pts, timestamp2;  // come back with the picture
     int64_t timestamp3;
 };
 using WRAPPER_QXPACKET = INTERFACE_HEVRIX_QXPACKET;
 
-// The planes belong to the decoder. They stay valid until the frame is returned (Hevrix_dec_receive_frame) or until
-// the next call into the decoder (Hevrix_dec_decode).
+// The planes belong to the decoder. They stay valid until the frame is returned (Hevrix_dec_receive_frame) or
+// until the next call into the decoder (Hevrix_dec_decode).
 struct INTERFACE_QXFRAME {
     int32_t width, height;  // after the conformance window
     int64_t pts, timestamp2;
@@ -63,7 +64,7 @@ struct INTERFACE_QXFRAME {
     uint8_t bit_depth;
     int32_t colour_primaries, transfer_characteristics, matrix_coeffs;  // 0 when the stream doesn't tell
     uint8_t video_signal_type_present_flag, video_full_range_flag;
-    int32_t chroma_format_idc;  // 0 (4:0:0, neutral chroma planes of full size) or 1 (4:2:0)
+    int32_t chroma_format_idc;  // 0 (4:0:0, with the neutral chroma planes of 4:2:0) or 1 (4:2:0)
     int32_t layer_id;
     int32_t got_frame;
     DPB_PICTURE* handle;  // identifies the picture when the frame is returned
@@ -174,21 +175,24 @@ int Hevrix_dec_set_thread_priority(DEC_CONTEXT* decoder, int priority);  // only
 int Hevrix_dec_get_bit_depth(const DEC_CONTEXT* decoder);
 int Hevrix_dec_get_chroma_format(const DEC_CONTEXT* decoder);
 
-// Decodes one packet and delivers at most one picture, in output order: 0, or 1 when the picture due, or without
-// one the packet, could not be decoded. Pictures lag behind packets, so drain at the end.
-int Hevrix_dec_decode(DEC_CONTEXT* decoder, const INTERFACE_HEVRIX_QXPACKET* packet, INTERFACE_QXFRAME* frame);
+// Decodes one packet and delivers at most one picture, in output order: 0, or 1 when the picture due, or
+// without one the packet, could not be decoded. Pictures lag behind packets, so drain at the end.
+int Hevrix_dec_decode(DEC_CONTEXT* decoder, const INTERFACE_HEVRIX_QXPACKET* packet,
+                      INTERFACE_QXFRAME* frame);
 
-// The same in two steps. Sending fails with HEVRIX_TRY_LATER while 5 frames wait to be received or the caller holds
-// 30; receiving does while none waits, and ends with HEVRIX_END_OF_STREAM after Hevrix_dec_flush(decoder, 0).
+// The same in two steps. Sending fails with HEVRIX_TRY_LATER while 5 frames wait to be received or the caller
+// holds 30; receiving does while none waits, and ends with HEVRIX_END_OF_STREAM after
+// Hevrix_dec_flush(decoder, 0).
 int Hevrix_dec_send_packet(DEC_CONTEXT* decoder, const INTERFACE_HEVRIX_QXPACKET* packet);
 int Hevrix_dec_receive_frame(DEC_CONTEXT* decoder, INTERFACE_QXFRAME* frame);
 int Hevrix_dec_return_frame(DEC_CONTEXT* decoder, INTERFACE_QXFRAME* frame);  // from any thread
 
-void Hevrix_dec_flush(DEC_CONTEXT* decoder, int reset);  // reset: discard everything in flight; 0: start draining
-void Hevrix_dec_set_eos(DEC_CONTEXT* decoder);           // start draining
+void Hevrix_dec_flush(DEC_CONTEXT* decoder,
+                      int reset);               // reset: discard everything in flight; 0: start draining
+void Hevrix_dec_set_eos(DEC_CONTEXT* decoder);  // start draining
 
-// Finds the first access unit in an Annex B stream: returns its offset and writes its length, or length and 0 when
-// none begins there. It ends where the next one begins or with the data.
+// Finds the first access unit in an Annex B stream: returns its offset and writes its length, or length and 0
+// when none begins there. It ends where the next one begins or with the data.
 int Hevrix_get_next_access_unit(const uint8_t* data, int length, int* au_length);
 
 int Hevrix_dec_luma_pitch_for(int width);

@@ -72,7 +72,7 @@ std::unique_ptr<DPB_PICTURE> allocate_picture(const PICTURE_GEOMETRY& geometry, 
         const int neutral = 1 << (geometry.bit_depth - 1);
         for (int i = 1; i < 3; ++i) {
             uint8_t* const row = picture->plane[i];
-            const size_t size = size_t(geometry.pic_height) * layout.linesize[i];
+            const size_t size = size_t(geometry.pic_height >> geometry.shift_y[i]) * layout.linesize[i];
             if (geometry.bytes_per_sample == 1)
                 memset(row, neutral, size);
             else

@@ -151,7 +151,8 @@ PICTURE_REF ref_manger_bump(REF_MANAGER* manager, const SPS& sps, int seq_id, bo
     return next_output(manager, seq_id, [&](int waiting, int poc) {
         if (waiting > sps.sps_max_num_reorder_pics[sps.sps_max_sub_layers - 1]) return false;
         if (manager->output_method == 0) return true;
-        return manager->output_method == 1 && !is_first_picture && poc != int64_t{manager->last_output_poc} + 1;
+        return manager->output_method == 1 && !is_first_picture &&
+               poc != int64_t{manager->last_output_poc} + 1;
     });
 }
 

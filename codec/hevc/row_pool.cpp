@@ -13,9 +13,7 @@ ROW_POOL::ROW_POOL(int threads) {
     }
 }
 
-ROW_POOL::~ROW_POOL() {
-    stop();
-}
+ROW_POOL::~ROW_POOL() { stop(); }
 
 void ROW_POOL::stop() {
     {

@@ -12,8 +12,8 @@ public:
     explicit ROW_POOL(int threads);  // throws std::system_error when the system has no thread left
     ~ROW_POOL();
 
-    // Calls decode_row(0) to decode_row(rows - 1) and returns when all are done. Rows start in order, so a row may wait
-    // for the ones above it.
+    // Calls decode_row(0) to decode_row(rows - 1) and returns when all are done. Rows start in order, so a
+    // row may wait for the ones above it.
     void run(int rows, const std::function<void(int)>& decode_row);
 
     std::vector<long> thread_ids();

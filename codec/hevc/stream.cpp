@@ -191,12 +191,12 @@ int HEADER_STEP::start_picture(const FRAME_CTX_NAL_INFO& nal) {
         return 1;
     PICTURE_REF picture = mStream->frame_cache->take(mFrame->geometry, mFrame->layout, mStream->stats_mode);
     if (!picture) return refuse("alloc frame failed\n");
-    const int sx = mFrame->geometry.shift_x[1], sy = mFrame->geometry.shift_y[1];
+    const int window_shift = sps.chroma_format_idc;  // offsets count chroma samples
     PICTURE_OUTPUT_INFO& out = picture->output;
-    out.left = sps.conf_win_left_offset << sx;
-    out.top = sps.conf_win_top_offset << sy;
-    out.width = sps.pic_width_in_luma_samples - out.left - (sps.conf_win_right_offset << sx);
-    out.height = sps.pic_height_in_luma_samples - out.top - (sps.conf_win_bottom_offset << sy);
+    out.left = sps.conf_win_left_offset << window_shift;
+    out.top = sps.conf_win_top_offset << window_shift;
+    out.width = sps.pic_width_in_luma_samples - out.left - (sps.conf_win_right_offset << window_shift);
+    out.height = sps.pic_height_in_luma_samples - out.top - (sps.conf_win_bottom_offset << window_shift);
     out.vui = sps.vui;
     out.slice_type = mHeader.slice_type;
     out.packet_size = mUnit.size;
