@@ -87,9 +87,12 @@ bool parse(std::string_view text, Json& out) {
     return Json::sax_parse(text, &builder);
 }
 
+// For "%.*s", whose length is an int; log lines are far shorter.
+int logLength(std::string_view text) { return static_cast<int>(std::min<size_t>(text.size(), INT32_MAX)); }
+
 bool checkKey(std::string_view key) {
     if (TesselUtils::isValidUtf8(key)) return true;
-    TESSEL_CHECK_FAILED_MSG("false", "invalid utf8 key: '%.*s'", static_cast<int>(key.size()), key.data());
+    TESSEL_CHECK_FAILED_MSG("false", "invalid utf8 key: '%.*s'", logLength(key), key.data());
     return false;
 }
 
@@ -130,7 +133,7 @@ bool convert(const TesselJSONValue& holder, const Json& value,
 
 void typeMismatch(std::string_view key, const char* expected, const char* found) {
     TESSEL_CHECK_FAILED_MSG("false", "Type mismatch for key '%.*s': expected '%s', but found '%s'",
-                            static_cast<int>(key.size()), key.data(), expected, found);
+                            logLength(key), key.data(), expected, found);
 }
 void typeMismatch(uint64_t index, const char* expected, const char* found) {
     TESSEL_CHECK_FAILED_MSG("false", "Type mismatch for index '%ju': expected '%s', but found '%s'",
@@ -253,7 +256,7 @@ TesselJSONObject::TesselJSONObject(std::string_view text) : TesselJSONObject() {
     if (parse(text, value) && value.is_object())
         *this = TesselJSONAccess::make<TesselJSONObject>(std::move(value));
     else
-        TESSEL_LOGW(this, "Failed to parse JSON string: '%.*s'", static_cast<int>(text.size()), text.data());
+        TESSEL_LOGW(this, "Failed to parse JSON string: '%.*s'", logLength(text), text.data());
 }
 
 const TesselJSONObject& TesselJSONObject::EMPTY() {
@@ -263,7 +266,7 @@ const TesselJSONObject& TesselJSONObject::EMPTY() {
 
 TesselJSONObject& TesselJSONObject::put(std::string_view key, std::string_view value, bool overwrite) {
     if (TesselUtils::isValidUtf8(value)) return store(*this, key, value, overwrite);
-    TESSEL_LOGW(this, "invalid utf8 value: '%.*s'", static_cast<int>(value.size()), value.data());
+    TESSEL_LOGW(this, "invalid utf8 value: '%.*s'", logLength(value), value.data());
     return *this;
 }
 
@@ -278,7 +281,7 @@ TesselJSONObject& TesselJSONObject::put(std::string_view key, TesselJSONValue&& 
     return *this;
 }
 
-TesselJSONObject& TesselJSONObject::put(std::string_view key, double value, bool overwrite) {
+TesselJSONObject& TesselJSONObject::putDouble(std::string_view key, double value, bool overwrite) {
     return store(*this, key, value, overwrite);
 }
 TesselJSONObject& TesselJSONObject::put(std::string_view key, const std::vector<int32_t>& values,
@@ -361,7 +364,7 @@ TesselJSONArray::TesselJSONArray(std::string_view text) : TesselJSONArray() {
     if (parse(text, value) && !value.empty())
         *this = TesselJSONAccess::make<TesselJSONArray>(std::move(value));
     else
-        TESSEL_LOGW(this, "Failed to parse JSON string: '%.*s'", static_cast<int>(text.size()), text.data());
+        TESSEL_LOGW(this, "Failed to parse JSON string: '%.*s'", logLength(text), text.data());
 }
 
 TesselJSONArray::TesselJSONArray(const std::vector<std::string>& texts)
@@ -382,7 +385,7 @@ TesselJSONArray& TesselJSONArray::add(TesselJSONValue&& value) {
     return *this;
 }
 
-TesselJSONArray& TesselJSONArray::add(int64_t value) {
+TesselJSONArray& TesselJSONArray::addSigned(int64_t value) {
     elements(*this).emplace_back(value);
     return *this;
 }

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <type_traits>
 #include <utility>
 #include <vector>
 
@@ -65,17 +66,24 @@ public:
     TesselJSONObject& put(std::string_view key, std::string_view value, bool overwrite = true);
     TesselJSONObject& put(std::string_view key, const TesselJSONValue& value, bool overwrite = true);
     TesselJSONObject& put(std::string_view key, TesselJSONValue&& value, bool overwrite = true);
-    TesselJSONObject& put(std::string_view key, double value, bool overwrite = true);
     TesselJSONObject& put(std::string_view key, const std::vector<int32_t>& values, bool overwrite = true);
     TesselJSONObject& put(std::string_view key, const std::vector<int64_t>& values, bool overwrite = true);
     TesselJSONObject& put(std::string_view key, const std::vector<double>& values, bool overwrite = true);
     TesselJSONObject& put(std::string_view key, const std::vector<std::string>& values,
                           bool overwrite = true);
-    template <std::integral T>
-    TesselJSONObject& put(std::string_view key, T value, bool overwrite = true) {
-        if constexpr (std::same_as<T, bool>) return putBool(key, value, overwrite);
-        if constexpr (std::signed_integral<T>) return putSigned(key, value, overwrite);
-        return putUnsigned(key, static_cast<uint64_t>(value), overwrite);
+    template <class T>
+    requires std::is_arithmetic_v<T> || std::is_enum_v<T> TesselJSONObject& put(std::string_view key, T value,
+                                                                                bool overwrite = true) {
+        if constexpr (std::is_enum_v<T>)
+            return put(key, static_cast<std::underlying_type_t<T>>(value), overwrite);
+        else if constexpr (std::same_as<T, bool>)
+            return putBool(key, value, overwrite);
+        else if constexpr (std::floating_point<T>)
+            return putDouble(key, value, overwrite);
+        else if constexpr (std::signed_integral<T>)
+            return putSigned(key, value, overwrite);
+        else
+            return putUnsigned(key, value, overwrite);
     }
     // Copies a member of another object; nothing happens when that has none of this name.
     TesselJSONObject& put(std::string_view key, const TesselJSONObject& other, std::string_view otherKey,
@@ -124,6 +132,7 @@ public:
 
 private:
     TesselJSONObject& putBool(std::string_view key, bool value, bool overwrite);
+    TesselJSONObject& putDouble(std::string_view key, double value, bool overwrite);
     TesselJSONObject& putSigned(std::string_view key, int64_t value, bool overwrite);
     TesselJSONObject& putUnsigned(std::string_view key, uint64_t value, bool overwrite);
 };
@@ -140,7 +149,10 @@ public:
 
     TesselJSONArray& add(const TesselJSONValue& value);  // an array becomes one nested element
     TesselJSONArray& add(TesselJSONValue&& value);
-    TesselJSONArray& add(int64_t value);
+    template <std::signed_integral T>
+    TesselJSONArray& add(T value) {
+        return addSigned(value);
+    }
     template <std::derived_from<TesselJSONValue> T>
     TesselJSONArray& add(const std::vector<T>& values) {
         for (const T& value : values) add(value);
@@ -185,6 +197,9 @@ public:
     bool isString(uint64_t index) const;
     bool isArray(uint64_t index) const;
     bool isObject(uint64_t index) const;
+
+private:
+    TesselJSONArray& addSigned(int64_t value);
 };
 
 }  // namespace tesselplayer::base

@@ -108,11 +108,10 @@ int64_t TesselJSONClass::readMembers(const TesselJSONObject& object) {
     for (const auto& [key, value] : json.get_ref<const Json::object_t&>()) {
         for (const auto* member :
              std::ranges::equal_range(mLayout->mByKey, key, {}, &TesselJSONLayout::Member::key)) {
-            TesselJSONLayout::visit(*this, *member, [&]<class T>(JSONValue<T>& target) {
+            TesselJSONLayout::visit(*this, *member, [&](auto& target) {
                 target.mFound = true;
                 if (!convert(value, target.mValue))
-                    target.mValue =
-                        TesselJSONLayout::partAt<JSONValue<T>>(*mLayout->mDefaults, member->offset).mValue;
+                    target.mValue = mLayout->defaultOf(*member, target).mValue;
             });
             ++count;
         }
@@ -124,8 +123,7 @@ int64_t TesselJSONClass::fromJSON(const TesselJSONObject& object) {
     int64_t count = readMembers(object);
     for (const auto& child : mLayout->mChildren) {
         if (mObject.has(child.key))
-            count += TesselJSONLayout::partAt<TesselJSONClass>(*this, child.offset)
-                         .fromJSON(mObject.optJSONObject(child.key));
+            count += TesselJSONLayout::childOf(*this, child).fromJSON(mObject.optJSONObject(child.key));
     }
     return count;
 }
@@ -142,8 +140,7 @@ TesselJSONObject& TesselJSONClass::writeMembers(bool onlyAssigned) {
 TesselJSONObject& TesselJSONClass::toJSON(bool onlyAssigned) {
     writeMembers(onlyAssigned);
     for (const auto& child : mLayout->mChildren) {
-        const TesselJSONObject& object =
-            TesselJSONLayout::partAt<TesselJSONClass>(*this, child.offset).toJSON(onlyAssigned);
+        const TesselJSONObject& object = TesselJSONLayout::childOf(*this, child).toJSON(onlyAssigned);
         if (!onlyAssigned || !object.empty()) mObject.put(child.key, object);
     }
     return mObject;
@@ -152,12 +149,10 @@ TesselJSONObject& TesselJSONClass::toJSON(bool onlyAssigned) {
 void TesselJSONClass::clear() {
     mObject.clear();
     for (const auto& member : mLayout->mMembers) {
-        TesselJSONLayout::visit(*this, member, [&]<class T>(JSONValue<T>& value) {
-            value = TesselJSONLayout::partAt<JSONValue<T>>(*mLayout->mDefaults, member.offset);
-        });
+        TesselJSONLayout::visit(*this, member,
+                                [&](auto& value) { value = mLayout->defaultOf(member, value); });
     }
-    for (const auto& child : mLayout->mChildren)
-        TesselJSONLayout::partAt<TesselJSONClass>(*this, child.offset).clear();
+    for (const auto& child : mLayout->mChildren) TesselJSONLayout::childOf(*this, child).clear();
 }
 
 std::string TesselJSONClass::toString(const std::string& prefix) const {
@@ -166,16 +161,12 @@ std::string TesselJSONClass::toString(const std::string& prefix) const {
     // The newest comes first.
     for (const auto& member : mLayout->mMembers | std::views::reverse) {
         TesselJSONLayout::visit(*this, member, [&](const auto& value) {
-            text.append(path)
-                .append(".")
-                .append(member.key)
-                .append(": ")
-                .append(print(value.mValue))
-                .append("\n");
+            text.append(path).append(".").append(member.key);
+            text.append(": ").append(print(value.mValue)).append("\n");
         });
     }
     for (const auto& child : mLayout->mChildren | std::views::reverse)
-        text += TesselJSONLayout::partAt<TesselJSONClass>(*this, child.offset).toString(path) + "\n";
+        text += TesselJSONLayout::childOf(*this, child).toString(path) + "\n";
     return text;
 }
 

@@ -145,9 +145,19 @@ private:
     }
     void close(const TesselJSONClass* defaults);
 
-    // The part of a record, const when the record is. The visitor takes the member as its JSONValue<T>.
+    // The part of a record that lies at the offset; const when the record is.
     template <class Part, class Record>
     static auto& partAt(Record& record, uint32_t offset);
+    template <class Record>
+    static auto& childOf(Record& record, const Child& child) {
+        return partAt<TesselJSONClass>(record, child.offset);
+    }
+    template <class T>
+    const TesselJSONClass::JSONValue<T>& defaultOf(const Member& member,
+                                                   const TesselJSONClass::JSONValue<T>&) const {
+        return partAt<TesselJSONClass::JSONValue<T>>(*mDefaults, member.offset);
+    }
+    // Hands the member to the visitor as the JSONValue<T> that it is.
     template <class Record, class Visitor>
     static void visit(Record& record, const Member& member, Visitor&& visitor);
 

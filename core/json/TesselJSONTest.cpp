@@ -102,9 +102,12 @@ TEST(JSONObject, PutOverwritesAndRefusesIllFormedText) {
 TEST(JSONObject, StoresEveryKindOfNumber) {
     TesselJSONObject object;
     object.put("b", true).put("d", 0.5).put("f", 0.5f).put("i", int32_t{-1}).put("l", INT64_MIN);
-    object.put("u", UINT64_MAX).put("v", std::vector<int64_t>{INT64_MAX}).put("w", std::vector<double>{1.5});
+    object.put("e", std::byte{3})
+        .put("u", UINT64_MAX)
+        .put("v", std::vector<int64_t>{INT64_MAX})
+        .put("w", std::vector<double>{1.5});
     EXPECT_EQ(object.toString(),
-              R"({"b":true,"d":0.5,"f":0.5,"i":-1,"l":-9223372036854775808,"u":18446744073709551615,)"
+              R"({"b":true,"d":0.5,"e":3,"f":0.5,"i":-1,"l":-9223372036854775808,"u":18446744073709551615,)"
               R"("v":[9223372036854775807],"w":[1.5]})");
 }
 
