@@ -1,0 +1,64 @@
+// What a host does with the library's own tools: a looper, a log and a JSON document.
+#include <core/base/TesselCppLooper.h>
+#include <core/base/TesselHandler.h>
+#include <core/base/TesselLog.h>
+#include <core/json/TesselJSON.h>
+
+#include <atomic>
+#include <chrono>
+#include <cstdio>
+#include <fstream>
+#include <future>
+#include <string>
+
+using namespace tesselplayer::base;
+
+namespace {
+
+struct CountLines : TesselLog::Callback {
+    void onLog(const TesselLog::LogLevel&, const char*, const char*, const char*, int32_t,
+               const char* message, int32_t, int64_t) override {
+        if (std::string(message).find("hello 42") != std::string::npos) ++lines;
+    }
+    std::atomic<int> lines = 0;
+};
+
+bool check(bool passed, const char* what) {
+    if (!passed) std::fprintf(stderr, "failed: %s\n", what);
+    return passed;
+}
+
+}  // namespace
+
+int main(int, char** arguments) {
+    const auto looper = std::make_shared<TesselCppLooper>("Consumer");
+    const auto handler = std::make_shared<TesselHandler>(looper, nullptr, "Consumer");
+
+    std::string order;
+    std::promise<void> delayed;
+    handler->post([&] { order += "a"; });
+    handler->send([&] { order += "b"; });
+    bool passed = check(order == "ab", "a sent task runs after a posted one, before send returns");
+    const auto start = std::chrono::steady_clock::now();
+    handler->postDelayed(20, [&] { delayed.set_value(); });
+    delayed.get_future().wait();
+    passed &=
+        check(std::chrono::steady_clock::now() - start >= std::chrono::milliseconds(20), "a delayed task");
+    looper->stop();
+
+    const auto counter = std::make_shared<CountLines>();
+    TesselLog::addCallback(counter, TesselLog::LogLevel::Info);
+    TesselLog::setFile(arguments[1]);
+    TesselLog::printf(TesselLog::LogLevel::Info, "Consumer", "hello %d", 42);
+    TesselLog::flushFile();
+    std::string line;
+    std::getline(std::ifstream(arguments[1]), line);
+    passed &= check(counter->lines == 1, "a line in the callback");
+    passed &= check(line.find("hello 42") != std::string::npos, "a line in the file");
+
+    const TesselJSONObject document(R"({"data": {"hd": {"main": {"flv": "http://host/live.flv"}}}})");
+    const std::string url =
+        document.getJSONObject("data").getJSONObject("hd").getJSONObject("main").getString("flv");
+    passed &= check(url == "http://host/live.flv", "reading JSON");
+    return passed ? 0 : 1;
+}

@@ -1,0 +1,14 @@
+// The engine options as constants: MEDIA_PLAYER_OPTION_CATCHUP_SPEED and 501 more.
+#pragma once
+
+#include "module/config/TesselOptionKey.h"
+
+namespace tesselplayer::module {
+
+#define OPTION(type, method, id, name, qxName)                                                               \
+    inline constexpr TesselOptionKey name(TesselOptionKey::Method::method, TesselOptionKey::ValueType::type, \
+                                          id, #name, qxName);
+#include "module/config/TesselOptionKeys.def"
+#undef OPTION
+
+}  // namespace tesselplayer::module
