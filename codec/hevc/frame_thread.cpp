@@ -6,7 +6,8 @@
 
 #include "codec/hevc/context.h"
 
-FRAME_THREAD::FRAME_THREAD(const HEVRIX_LOG_CONTEXT* log, bool threaded, bool stats_mode, int wpp_threads) {
+FRAME_THREAD::FRAME_THREAD(const HEVRIX_LOG_CONTEXT* log, bool threaded, bool stats_mode, int wpp_threads)
+    : frame{} {
     frame.log = log;
     frame.frame_parallel = threaded;
     frame.stats_mode = stats_mode;

@@ -157,7 +157,6 @@ int hevrix_decode_frame_data(FRAME_CONTEXT* frame) {
     for (int i = 0; i < frame->num_slices && !result; ++i) {
         SLICE_SEGMENT& segment = frame->slices[i];
         if (segment.header.first_slice_seg_in_pic_flag) {
-            if (!frame->context) frame->context = std::make_unique<HEVRIX_CONTEXT>();
             if (hevrix_local_context_init(frame, frame->context.get(), &segment)) return 1;
             is_prepared = true;
         }
