@@ -64,6 +64,22 @@ enum : int {
     CTU_BELOW_RIGHT = 128,
 };
 
+struct CTU_NEIGHBOUR {
+    int8_t x, y;
+    uint8_t flag;      // of the neighbour as seen from the CTU
+    uint8_t opposite;  // and of the CTU as seen from the neighbour
+};
+inline constexpr CTU_NEIGHBOUR kCtuNeighbours[8] = {
+    {-1, 0, CTU_LEFT, CTU_RIGHT},
+    {0, -1, CTU_ABOVE, CTU_BELOW},
+    {-1, -1, CTU_ABOVE_LEFT, CTU_BELOW_RIGHT},
+    {1, -1, CTU_ABOVE_RIGHT, CTU_BELOW_LEFT},
+    {1, 0, CTU_RIGHT, CTU_LEFT},
+    {0, 1, CTU_BELOW, CTU_ABOVE},
+    {-1, 1, CTU_BELOW_LEFT, CTU_ABOVE_RIGHT},
+    {1, 1, CTU_BELOW_RIGHT, CTU_ABOVE_LEFT},
+};
+
 // Deblocking parameters of a CTU, from its slice.
 struct DEBLOCK_PARAM {
     int32_t beta_offset, tc_offset;  // the coded values times 2
@@ -86,9 +102,7 @@ struct SAO_PARAM {
     int16_t sao_offset_val[3][5];   // entry 0 is 0
     uint8_t sao_band_position[3];
     uint8_t sao_eo_class[3];
-    uint16_t sao_merge_origin;     // 0 coded, 1 merged from the left CTU, 256 from the one above
-    uint32_t sao_neighbour_flags;  // all neighbours whose samples SAO may use, complete once the CTUs to the
-                                   // right and below are parsed
+    uint16_t sao_merge_origin;  // 0 coded, 1 merged from the left CTU, 256 from the one above
 };
 
 // The memory behind a context's line buffers. Copying a context leaves the copy its own memory.

@@ -49,22 +49,6 @@ constexpr uint8_t kInitValues[3][HEVRIX_NUM_CABAC_CONTEXTS] = {
 // Positions in the context table.
 enum { CTX_SAO_MERGE = 0, CTX_SAO_TYPE = 1 };
 
-struct NEIGHBOUR {
-    int8_t x, y;
-    uint8_t flag;      // of the neighbour as seen from the CTU
-    uint8_t opposite;  // and of the CTU as seen from the neighbour
-};
-constexpr NEIGHBOUR kNeighbours[8] = {
-    {-1, 0, CTU_LEFT, CTU_RIGHT},
-    {0, -1, CTU_ABOVE, CTU_BELOW},
-    {-1, -1, CTU_ABOVE_LEFT, CTU_BELOW_RIGHT},
-    {1, -1, CTU_ABOVE_RIGHT, CTU_BELOW_LEFT},
-    {1, 0, CTU_RIGHT, CTU_LEFT},
-    {0, 1, CTU_BELOW, CTU_ABOVE},
-    {-1, 1, CTU_BELOW_LEFT, CTU_ABOVE_RIGHT},
-    {1, 1, CTU_BELOW_RIGHT, CTU_ABOVE_LEFT},
-};
-
 // One component's type, offsets and band or class. Cr has its type and class from Cb.
 void decode_sao_component(HEVRIX_CONTEXT* context, SAO_PARAM* sao, int component) {
     CABAC_ENGINE& cabac = context->cabac;
@@ -96,7 +80,6 @@ void decode_sao_component(HEVRIX_CONTEXT* context, SAO_PARAM* sao, int component
 
 void decode_sao_syntax(HEVRIX_CONTEXT* context) {
     SAO_PARAM* const sao = context->sao_params + context->ctb_addr_rs;
-    const uint32_t neighbour_flags = sao->sao_neighbour_flags;
     const auto decode_merge = [context](int neighbour) {
         return context->ctu_avail_flags & neighbour &&
                context->cabac.decode(context->ctx_state[CTX_SAO_MERGE]);
@@ -115,7 +98,6 @@ void decode_sao_syntax(HEVRIX_CONTEXT* context) {
             decode_sao_component(context, sao, 2);
         }
     }
-    sao->sao_neighbour_flags = neighbour_flags;
 }
 
 }  // namespace
@@ -158,7 +140,7 @@ void begin_ctu(HEVRIX_CONTEXT* context, int ctb_x, int ctb_y) {
     const int slice_id = slice.SliceAddrRs + 1;
     const TILE& tile = context->tile;
     int avail = 0, filter_avail = 0;
-    for (const NEIGHBOUR& neighbour : kNeighbours) {
+    for (const CTU_NEIGHBOUR& neighbour : kCtuNeighbours) {
         const int x = ctb_x + neighbour.x, y = ctb_y + neighbour.y;
         if (x < 0 || y < 0 || x >= context->PicWidthInCtbsY || y >= context->PicHeightInCtbsY) continue;
         const int other = y * context->PicWidthInCtbsY + x;
@@ -168,13 +150,10 @@ void begin_ctu(HEVRIX_CONTEXT* context, int ctb_x, int ctb_y) {
         const bool same_tile = x >= tile.x0 && x < tile.x1 && y >= tile.y0 && y < tile.y1;
         if (same_slice && same_tile) avail |= neighbour.flag;
         if ((same_slice || slice.slice_loop_filter_across_slices_enabled_flag) &&
-            (same_tile || context->pps->loop_filter_across_tiles_enabled_flag)) {
+            (same_tile || context->pps->loop_filter_across_tiles_enabled_flag))
             filter_avail |= neighbour.flag;
-            context->sao_params[other].sao_neighbour_flags |= neighbour.opposite;
-        }
     }
     context->ctu_avail_flags = avail;
-    context->sao_params[address].sao_neighbour_flags = static_cast<uint32_t>(filter_avail);
     context->deblock_params[address] = {
         slice.slice_beta_offset, slice.slice_tc_offset, !slice.slice_deblocking_filter_disabled_flag,
         slice.slice_type,        filter_avail,          slice_id};

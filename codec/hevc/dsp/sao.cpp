@@ -105,22 +105,19 @@ void sao_block(uint8_t* dst, int pitch, const void* left_column, const void* abo
 
 // ---- Blocks of a picture ----
 
-// The neighbours whose samples a CTU may use. A boundary's rule is kept with the CTU right of it or below it,
-// so the second function looks at the next row.
-int neighbours_beside_and_above(const HEVRIX_CONTEXT* context, int ctu_x, int ctu_y) {
-    const DEBLOCK_PARAM* param = &context->deblock_params[ctu_y * context->PicWidthInCtbsY + ctu_x];
-    const bool right = ctu_x + 1 < context->PicWidthInCtbsY && (param[1].filter_avail & CTU_LEFT);
-    return (param->filter_avail & (CTU_LEFT | CTU_ABOVE | CTU_ABOVE_LEFT | CTU_ABOVE_RIGHT)) |
-           (right ? CTU_RIGHT : 0);
-}
-
-int neighbours_below(const HEVRIX_CONTEXT* context, int ctu_x, int ctu_y) {
-    if (ctu_y + 1 == context->PicHeightInCtbsY) return 0;
-    const DEBLOCK_PARAM* param = &context->deblock_params[(ctu_y + 1) * context->PicWidthInCtbsY + ctu_x];
-    const bool left = ctu_x > 0 && (param[-1].filter_avail & CTU_ABOVE_RIGHT);
-    const bool right = ctu_x + 1 < context->PicWidthInCtbsY && (param[1].filter_avail & CTU_ABOVE_LEFT);
-    return (param->filter_avail & CTU_ABOVE ? CTU_BELOW : 0) | (left ? CTU_BELOW_LEFT : 0) |
-           (right ? CTU_BELOW_RIGHT : 0);
+// The neighbours whose samples a CTU may use, down to a row of CTUs. Of two neighbours the one decoded later
+// knows.
+int usable_neighbours(const HEVRIX_CONTEXT* context, int ctu_x, int ctu_y, int last_row) {
+    const DEBLOCK_PARAM* params = context->deblock_params;
+    const int address = ctu_y * context->PicWidthInCtbsY + ctu_x;
+    int flags = params[address].filter_avail;
+    for (const CTU_NEIGHBOUR& neighbour : kCtuNeighbours) {
+        const int x = ctu_x + neighbour.x, y = ctu_y + neighbour.y;
+        if (x < 0 || y < 0 || x >= context->PicWidthInCtbsY || y > last_row) continue;
+        if (params[y * context->PicWidthInCtbsY + x].filter_avail & neighbour.opposite)
+            flags |= neighbour.flag;
+    }
+    return flags;
 }
 
 // One plane of the picture being filtered.
@@ -219,6 +216,7 @@ void for_each_plane(HEVRIX_CONTEXT* context, Filter filter) {
 
 void sao_row(HEVRIX_CONTEXT* context, int top) {
     const int ctu_y = top >> context->CtbLog2SizeY, columns = context->PicWidthInCtbsY;
+    const int next_row = std::min(ctu_y + 1, context->PicHeightInCtbsY - 1);
     for_each_plane(context, [&](const plane& p) {
         const int y = top >> p.shift_y, size = context->CtbSizeY >> p.shift_x;
         const int height = std::min(context->CtbSizeY, context->pic_height - top) >> p.shift_y;
@@ -235,8 +233,7 @@ void sao_row(HEVRIX_CONTEXT* context, int top) {
                 p.save_column(right, x + width - 1, y, height + 1);
             if (param.sao_type[p.component])
                 filter_block(p, param, x, y, width, height, left, static_cast<uint8_t*>(above) + x * p.bytes,
-                             neighbours_beside_and_above(context, ctu_x, ctu_y) |
-                                 neighbours_below(context, ctu_x, ctu_y));
+                             usable_neighbours(context, ctu_x, ctu_y, next_row));
             std::swap(left, right);
         }
         std::swap(above, last_row);
@@ -248,7 +245,7 @@ void sao_row(HEVRIX_CONTEXT* context, int top) {
 void sao_ctu(HEVRIX_CONTEXT* context, int luma_x, int luma_y) {
     const int ctu_x = luma_x >> context->CtbLog2SizeY, ctu_y = luma_y >> context->CtbLog2SizeY;
     const bool last_row = luma_y + context->CtbSizeY >= context->pic_height;
-    const int neighbours = neighbours_beside_and_above(context, ctu_x, ctu_y);
+    const int neighbours = usable_neighbours(context, ctu_x, ctu_y, ctu_y);
     for_each_plane(context, [&](const plane& p) {
         const int c = p.component, lag = 4 >> p.shift_y;
         const int x = luma_x >> p.shift_x, y = luma_y >> p.shift_y;
@@ -270,11 +267,10 @@ void sao_ctu(HEVRIX_CONTEXT* context, int luma_x, int luma_y) {
         if (ctu_y > 0) {
             // The CTU above, within its last rows.
             const SAO_PARAM& upper = p.param(ctu_x, ctu_y - 1);
-            const int beside =
-                neighbours_beside_and_above(context, ctu_x, ctu_y - 1) & (CTU_LEFT | CTU_RIGHT);
-            int available = beside | CTU_ABOVE | neighbours_below(context, ctu_x, ctu_y - 1);
-            if (beside & CTU_LEFT) available |= CTU_ABOVE_LEFT;
-            if (beside & CTU_RIGHT) available |= CTU_ABOVE_RIGHT;
+            const int around = usable_neighbours(context, ctu_x, ctu_y - 1, ctu_y);
+            int available = (around & ~(CTU_ABOVE_LEFT | CTU_ABOVE_RIGHT)) | CTU_ABOVE;
+            if (around & CTU_LEFT) available |= CTU_ABOVE_LEFT;
+            if (around & CTU_RIGHT) available |= CTU_ABOVE_RIGHT;
             if (ctu_x > 0) std::memcpy(split - p.bytes, left + (lag - 1) * p.bytes, p.bytes);
             if (upper.sao_type[c]) filter_block(p, upper, x, first, width, lag, left, above, available);
             above = split;
