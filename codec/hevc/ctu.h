@@ -17,6 +17,15 @@ void begin_ctu(HEVRIX_CONTEXT* context, int ctb_x, int ctb_y);
 // The sao( ) syntax and the coding quadtree. Leaves the CTU decoded but not filtered.
 int decode_ctu(HEVRIX_CONTEXT* context);
 
+// Which loop filters the picture's slices may use.
+inline bool picture_deblocks(const HEVRIX_CONTEXT* context) {
+    return !context->stats_mode && (!context->pps->pps_deblocking_filter_disabled_flag ||
+                                    context->pps->deblocking_filter_override_enabled_flag);
+}
+inline bool picture_has_sao(const HEVRIX_CONTEXT* context) {
+    return !context->stats_mode && context->sps->sample_adaptive_offset_enabled_flag;
+}
+
 // Margins of the picture being decoded, in luma samples. The columns may reach 64 samples beyond the picture.
 void extend_left(const HEVRIX_CONTEXT* context, int y0, int y1);
 void extend_right(const HEVRIX_CONTEXT* context, int y0, int y1);

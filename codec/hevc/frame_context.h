@@ -69,3 +69,7 @@ int hevrix_frame_context_init(FRAME_CONTEXT* frame);
 // Decodes the slices of the frame's picture. 0, or 1 after logging why; the caller publishes the remaining
 // progress.
 int hevrix_decode_frame_data(FRAME_CONTEXT* frame);
+
+// Whether the CTU rows of the picture can be decoded in parallel, and the function that does so.
+bool is_wavefront_picture(const FRAME_CONTEXT& frame);
+int hevrix_thread_decode_wpp_slice_data(FRAME_CONTEXT* frame);

@@ -53,9 +53,7 @@ void deblock_ctu(HEVRIX_CONTEXT* context, int ctb_x, int ctb_y) {
 void filter_behind(HEVRIX_CONTEXT* context) {
     const int x = context->ctb_x, y = context->ctb_y, size = context->CtbSizeY;
     const bool is_last_row = y == context->PicHeightInCtbsY - 1;
-    const bool deblocks = !context->stats_mode && (!context->pps->pps_deblocking_filter_disabled_flag ||
-                                                   context->pps->deblocking_filter_override_enabled_flag);
-    const bool has_sao = !context->stats_mode && context->sps->sample_adaptive_offset_enabled_flag;
+    const bool deblocks = picture_deblocks(context), has_sao = picture_has_sao(context);
     if (deblocks) {
         if (y) deblock_ctu(context, x, y - 1);
         if (is_last_row) deblock_ctu(context, x, y);
@@ -116,7 +114,8 @@ int hevrixdec_decode_slice_data(HEVRIX_CONTEXT* context, const RBSP_READER& read
     for (;;) {
         const int address = y * width + x;
         // Other threads may read what is decoded already.
-        if (context->deblock_params[address].slice_id) return fail(context, "%s", "Out of picture boundary\n");
+        if (context->deblock_params[address].slice_id)
+            return fail(context, "%s", "Out of picture boundary\n");
         begin_ctu(context, x, y);
         if (start_contexts(context) || decode_ctu(context)) return 1;
         filter_behind(context);
@@ -165,7 +164,8 @@ int hevrix_decode_frame_data(FRAME_CONTEXT* frame) {
         if (ref_manger_build_lists(frame->log, frame->rps, &segment.header, frame->picture.get())) return 1;
         context->slice = &segment.header;
 
-        result = hevrixdec_decode_slice_data(context, segment.reader);
+        result = is_wavefront_picture(*frame) ? hevrix_thread_decode_wpp_slice_data(frame)
+                                              : hevrixdec_decode_slice_data(context, segment.reader);
         if (result) fail(context, "%s():%d, decode slice data failed\n", "hevrix_decode_frame_data", 4);
     }
     if (!is_prepared) return result;

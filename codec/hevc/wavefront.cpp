@@ -1,0 +1,130 @@
+// Decodes the CTU rows of a picture in parallel. Each row stays two CTUs behind the one above, filters its
+// CTUs at once and keeps from the row below what that still changes: its last four lines.
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+
+#include "codec/hevc/ctu.h"
+#include "codec/hevc/dsp/deblock.h"
+#include "codec/hevc/frame_context.h"
+
+namespace {
+
+constexpr int kFilterReach = 4;
+
+void filter_behind(HEVRIX_CONTEXT* context) {
+    const int size = context->CtbSizeY, address = context->ctb_addr_rs;
+    const int x = context->ctb_x, x0 = x * size, y0 = context->ctb_y * size;
+    const bool is_last = x == context->PicWidthInCtbsY - 1;
+    if (picture_deblocks(context)) {
+        hevrix_deblock_row_vertical(context, x0, y0);
+        hevrix_deblock_ctu_vertical(context, x0, y0, address);
+        hevrix_deblock_row_horizontal(context, x0, y0);
+        if (x > 0) hevrix_deblock_ctu_horizontal(context, x0 - size, y0, address - 1);
+        if (is_last) hevrix_deblock_ctu_horizontal(context, x0, y0, address);
+    }
+    if (picture_has_sao(context))
+        for (int column = std::max(x - 2, 0); column <= (is_last ? x : x - 2); ++column)
+            context->dsp_sao.sao_ctu(context, column * size, y0);
+}
+
+int decode_ctus(HEVRIX_CONTEXT* context, int y) {
+    DPB_PICTURE* const picture = context->cur_pic;
+    const int width = context->PicWidthInCtbsY, size = context->CtbSizeY;
+    reset_qp(context);
+    for (int x = 0; x < width; ++x) {
+        if (y > 0) progress_wait(picture, std::min(x + 2, width - 1), y * size - 1, PROGRESS_DECODED);
+        if (x == 0 && y == 0 && qx_hevrix_cabac_init_state(context)) return 1;
+        if (x == 0 && y > 0)
+            std::memcpy(context->ctx_state, context->wpp_ctx_source, sizeof(context->ctx_state));
+        begin_ctu(context, x, y);
+        if (decode_ctu(context) || context->cabac.over_read()) return 1;
+        filter_behind(context);
+        const bool is_end_of_slice = context->cabac.decode_terminate();
+        if (x == 1) std::memcpy(context->wpp_ctx_store, context->ctx_state, sizeof(context->ctx_state));
+        context->ctu_decoded_flags[y * context->ctu_decoded_stride + (x >> 3)] |=
+            static_cast<uint8_t>(1 << (x & 7));
+        progress_publish(picture, x, x + 1, (y + 1) * size - 1, PROGRESS_DECODED);
+        if (is_end_of_slice && x < width - 1) {
+            hevrix_log("hevrix", HEVRIX_LOG_ERROR, context->log, "%s():%d, early terminated\n",
+                       "decode_ctu_line_data", 7649);
+            return 1;
+        }
+    }
+    return 0;
+}
+
+// 0, or 1 after logging why. The rows below go on in any case.
+int decode_ctu_line_data(HEVRIX_CONTEXT* context, int y) {
+    DPB_PICTURE* const picture = context->cur_pic;
+    const int width = context->PicWidthInCtbsY, size = context->CtbSizeY, height = context->pic_height;
+    const int result = decode_ctus(context, y);
+    if (result) {
+        hevrix_log("hevrix", HEVRIX_LOG_ERROR, context->log,
+                   "%s():%d, decode failed! poc:%d, ctu_x:%d, ctu_y:%d\n", __func__, 7658, picture->poc,
+                   context->ctb_x, y);
+        progress_publish(picture, 0, width, (y + 1) * size - 1, PROGRESS_DECODED);
+    }
+
+    const bool is_last = y == context->PicHeightInCtbsY - 1;
+    const int start = std::max(y * size - kFilterReach, 0),
+              end = is_last ? height : (y + 1) * size - kFilterReach;
+    if (!context->stats_mode) {
+        extend_left(context, start, end);
+        extend_right(context, start, end);
+        if (y == 0) extend_top_cols(context, -64, context->pic_width + 64);
+        if (is_last) extend_bottom_cols(context, -64, context->pic_width + 64);
+    }
+    if (y > 0) progress_wait(picture, width - 1, start - 1, PROGRESS_FINAL);
+    progress_publish(picture, 0, width, end - 1, PROGRESS_FINAL);
+    return result;
+}
+
+}  // namespace
+
+bool is_wavefront_picture(const FRAME_CONTEXT& frame) {
+    const PICTURE_GEOMETRY& geometry = frame.geometry;
+    return frame.row_pool && frame.num_slices == 1 && frame.active_pps->entropy_coding_sync_enabled_flag &&
+           frame.active_pps->num_tile_columns * frame.active_pps->num_tile_rows == 1 &&
+           geometry.PicWidthInCtbsY > 4 &&
+           std::ssize(frame.slices[0].entry_points) == geometry.PicHeightInCtbsY - 1;
+}
+
+int hevrix_thread_decode_wpp_slice_data(FRAME_CONTEXT* frame) {
+    HEVRIX_CONTEXT* const first = frame->context.get();
+    const SLICE_SEGMENT& slice = frame->slices[0];
+    const int rows = frame->geometry.PicHeightInCtbsY;
+    while (std::ssize(frame->row_contexts) < rows - 1)
+        frame->row_contexts.push_back(std::make_unique<HEVRIX_CONTEXT>());
+
+    const uint8_t* const data = slice.reader.data() + slice.reader.bits_read() / 8;
+    const int size = slice.reader.size() - static_cast<int>(slice.reader.bits_read() / 8);
+    const HEVRIX_CONTEXT* above = nullptr;
+    for (int y = 0; y < rows; ++y) {
+        HEVRIX_CONTEXT* const context = y == 0 ? first : frame->row_contexts[y - 1].get();
+        if (y > 0) {
+            *context = *first;
+            if (ctx_info_buffer_init(context)) return 1;
+            // Through these lines a row leaves samples to the next.
+            std::copy_n(&first->deblock_line[0][0], 6, &context->deblock_line[0][0]);
+            std::copy_n(first->sao_line_a, 3, context->sao_line_a);
+            std::copy_n(first->sao_line_b, 3, context->sao_line_b);
+            context->wpp_ctx_source = above->wpp_ctx_storage;
+        }
+        above = context;
+        const int begin = y == 0 ? 0 : slice.entry_points[y - 1];
+        const int end = y == rows - 1 ? size : slice.entry_points[y];
+        if (begin >= end) {
+            hevrix_log("hevrix", HEVRIX_LOG_ERROR, frame->log, "%s:%d bitstream entry[%d] is invalid\n",
+                       __func__, 633, y);
+            return 1;
+        }
+        context->cabac.init(data + begin, end - begin);
+    }
+
+    std::atomic<int> result = 0;
+    frame->row_pool->run(rows, [&](int y) {
+        result |= decode_ctu_line_data(y == 0 ? first : frame->row_contexts[y - 1].get(), y);
+    });
+    return result;
+}
