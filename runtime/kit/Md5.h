@@ -20,7 +20,7 @@ private:
     void addBlock();
 
     std::array<uint32_t, 4> mState = {0x67452301, 0xefcdab89, 0x98badcfe, 0x10325476};
-    std::array<uint8_t, 64> mPending;
+    std::array<uint8_t, 64> mPending = {};
     uint64_t mLength = 0;  // in bytes
 };
 

@@ -5,9 +5,7 @@
 #pragma once
 
 #include <atomic>
-#include <compare>
 #include <cstddef>
-#include <functional>
 #include <type_traits>
 #include <utility>
 
@@ -65,11 +63,10 @@ public:
     RefPtr(const RefPtr& other) : RefPtr(other.mObject) {}
     RefPtr(RefPtr&& other) noexcept : mObject(other.detach()) {}
 
-    template <class U>
-    requires std::is_convertible_v<U*, T*> RefPtr(const RefPtr<U>& other) : RefPtr(other.get()) {}
-    template <class U>
-    requires std::is_convertible_v<U*, T*> RefPtr(RefPtr<U>&& other)
-    noexcept : mObject(other.detach()) {}
+    template <class U, class = std::enable_if_t<std::is_convertible_v<U*, T*>>>
+    RefPtr(const RefPtr<U>& other) : RefPtr(other.get()) {}
+    template <class U, class = std::enable_if_t<std::is_convertible_v<U*, T*>>>
+    RefPtr(RefPtr<U>&& other) noexcept : mObject(other.detach()) {}
 
     ~RefPtr() { reset(); }
 
@@ -106,9 +103,6 @@ public:
 
     friend bool operator==(const RefPtr& a, const RefPtr& b) { return a.mObject == b.mObject; }
     friend bool operator==(const RefPtr& a, const T* b) { return a.mObject == b; }
-    friend auto operator<=>(const RefPtr& a, const RefPtr& b) {
-        return std::compare_three_way()(a.mObject, b.mObject);
-    }
 
 private:
     T* mObject = nullptr;
@@ -134,8 +128,3 @@ struct ORVANE_EXPORT UnSafe {
 };
 
 }  // namespace com::zq::plinthkit
-
-template <class T>
-struct std::hash<com::zq::plinthkit::RefPtr<T>> {
-    size_t operator()(const com::zq::plinthkit::RefPtr<T>& p) const { return std::hash<T*>()(p.get()); }
-};

@@ -46,16 +46,16 @@ enum ThreadPriority : int { kDefaultPriority = 0 };
 // Priority and JNI attachment are carried as requests and change nothing here.
 class ThreadFlags {
 public:
+    ThreadFlags() = default;
+
     ThreadFlags withPriority(ThreadPriority priority) const { return (mBits & ~0xFull) | (priority & 0xF); }
     ThreadFlags autoJniEnv() const { return mBits | 0x10; }
     ThreadFlags reportHangs() const { return mBits | kReportHangs; }  // a join() checks on the thread later
-
-    ThreadFlags() = default;
     bool isReportHangs() const { return mBits & kReportHangs; }
-    ThreadPriority priority() const { return static_cast<ThreadPriority>(mBits & 0xF); }
 
 private:
     static constexpr uint64_t kReportHangs = 0x20;
+
     ThreadFlags(uint64_t bits) : mBits(bits) {}
 
     uint64_t mBits = 0;
