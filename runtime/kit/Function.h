@@ -34,8 +34,9 @@ class Function<void()> {
 public:
     Function() = default;
     Function(RefPtr<Callable> callable) : mCallable(std::move(callable)) {}
-    template <std::invocable Lambda>
-    requires(!std::same_as<std::remove_cvref_t<Lambda>, Function>) Function(Lambda&& closure)
+    template <std::invocable Lambda,
+              class = std::enable_if_t<!std::is_same_v<std::remove_cvref_t<Lambda>, Function>>>
+    Function(Lambda&& closure)
         : mCallable(makeRef<Functor<std::decay_t<Lambda>>>(std::forward<Lambda>(closure))) {}
 
     void operator()() const { mCallable->invoke(); }  // not for an empty function
