@@ -37,10 +37,10 @@ constexpr CABAC_TABLES make_tables() {
     for (int state = 0; state < 128; ++state) {
         const int index = state >> 1, mps = state & 1;
         for (int q = 0; q < 4; ++q) tables.lps_range[state][q] = kRangeTabLps[index][q];
-        tables.next_state[128 + state] = static_cast<uint8_t>(kTransIdxMps[index] * 2 + mps);
-        tables.next_state[127 - state] =
-            static_cast<uint8_t>(kTransIdxLps[index] * 2 + (index == 0 ? 1 - mps : mps));
+        tables.next_mps[state] = static_cast<uint8_t>(kTransIdxMps[index] * 2 + mps);
+        tables.next_lps[state] = static_cast<uint8_t>(kTransIdxLps[index] * 2 + (index == 0 ? 1 - mps : mps));
     }
+    for (uint32_t i = 0; i < 32; ++i) tables.lps_shift[i] = static_cast<uint8_t>(6 - std::bit_width(i));
     for (uint64_t range = 256; range < 512; ++range)
         tables.reciprocal[range - 256] = static_cast<uint32_t>(((uint64_t{1} << 34) + range - 1) / range);
     return tables;

@@ -6,9 +6,10 @@
 #include <cstring>
 
 struct CABAC_TABLES {
-    uint8_t lps_range[128][4];  // by context state and bits 6 and 7 of the range
-    uint8_t next_state[256];    // at 128 + state after an MPS, 127 - state after an LPS
-    uint32_t reciprocal[256];   // 2^34 / range, rounded up, at range - 256
+    uint8_t lps_range[128][4];             // by context state and bits 6 and 7 of the range
+    uint8_t lps_shift[32];                 // what brings such a range to 256 or more, by range >> 3
+    uint8_t next_mps[128], next_lps[128];  // by context state
+    uint32_t reciprocal[256];              // 2^34 / range, rounded up, at range - 256
 };
 extern const CABAC_TABLES hevrix_cabac_tables;
 
@@ -31,19 +32,24 @@ public:
 
     // One context-coded bin; state is pStateIdx * 2 + valMps.
     [[gnu::always_inline]] uint32_t decode(uint8_t& state) {
-        const uint32_t lps = hevrix_cabac_tables.lps_range[state][(mRange >> 6) & 3];
+        // Both outcomes are worked out and one is selected: many of these decisions cannot be predicted.
+        const CABAC_TABLES& tables = hevrix_cabac_tables;
+        const uint32_t old_state = state;
+        const uint32_t lps = tables.lps_range[old_state][(mRange >> 6) & 3];
         const uint32_t mps = mRange - lps;
         const uint64_t scaled = uint64_t{mps} << kOffsetShift;
-        // All ones for an LPS. Arithmetic instead of a branch: half of these decisions cannot be predicted.
+        const uint32_t mps_shift = mps >> 8 ^ 1;  // an MPS leaves at least half of the range
+        const uint32_t lps_shift = tables.lps_shift[lps >> 3];
+        // All ones for an LPS.
         const int64_t is_lps = static_cast<int64_t>(scaled - 1 - mValue) >> 63;
+        const auto select = [is_lps](uint32_t if_mps, uint32_t if_lps) {
+            return if_mps ^ ((if_mps ^ if_lps) & static_cast<uint32_t>(is_lps));
+        };
         mValue -= scaled & static_cast<uint64_t>(is_lps);
-        mRange = mps + ((lps - mps) & static_cast<uint32_t>(is_lps));
-        const int decided = state ^ static_cast<int>(is_lps);
-        state = hevrix_cabac_tables.next_state[128 + decided];
-        const int shift = std::countl_zero(mRange) - 23;
-        mRange <<= shift;
-        consume(shift);
-        return static_cast<uint32_t>(decided) & 1;
+        mRange = select(mps << mps_shift, lps << lps_shift);
+        state = static_cast<uint8_t>(select(tables.next_mps[old_state], tables.next_lps[old_state]));
+        consume(static_cast<int>(select(mps_shift, lps_shift)));
+        return select(old_state, ~old_state) & 1;
     }
 
     uint32_t decode_bypass() {
