@@ -155,6 +155,7 @@ void TesselCppLooper::Core::run() {
     threadId = platform::currentThreadId();
     if (logs) TESSEL_LOGD(id, "thread id: %d, name: %s", static_cast<int>(threadId), name.c_str());
 
+    int64_t nowNs = 0;  // read only when it may matter
     std::unique_lock lock(mutex);
     while (!quitting || !queue.empty()) {
         if (std::exchange(renamed, false)) platform::setCurrentThreadName(name);
@@ -163,7 +164,7 @@ void TesselCppLooper::Core::run() {
             continue;
         }
         const int64_t dueNs = queue.begin()->first;
-        if (dueNs > TesselTime::nowNs()) {
+        if (dueNs > nowNs && dueNs > (nowNs = TesselTime::nowNs())) {
             work.wait_until(lock, std::chrono::steady_clock::time_point(std::chrono::nanoseconds(dueNs)));
             continue;
         }
@@ -297,8 +298,9 @@ bool TesselCppLooper::deliver(TesselMessage&& message, const Delivery& delivery)
     }
     if (delivery.blocking) sender.emplace();
     const int64_t dueNs = delivery.highPriority ? kHighPriority : TesselTime::nowNs() + delayMs * 1'000'000;
-    const auto place =
-        core.queue.emplace(dueNs, QueuedMessage{{sender ? &*sender : nullptr, {}}, std::move(message)});
+    std::unique_ptr<Sender, ReleaseSender> blocked(sender ? &*sender : nullptr);
+    const auto place = core.queue.emplace_hint(core.queue.end(), dueNs,
+                                               QueuedMessage{std::move(blocked), std::move(message)});
     const bool isNext = place == core.queue.begin();
     lock.unlock();
 

@@ -38,19 +38,19 @@ std::shared_ptr<TesselHandler> TesselHandler::getJsMain() {
 }
 
 TesselMessage TesselHandler::makeTask(std::function<void()> task) {
-    return {shared_from_this(), mNextIndex++, std::move(task)};
+    return {*this, mNextIndex++, std::move(task)};
 }
 
 TesselMessage TesselHandler::makeTask(std::shared_ptr<TesselRunnable> runnable) {
-    return {shared_from_this(), mNextIndex++, std::move(runnable)};
+    return {*this, mNextIndex++, std::move(runnable)};
 }
 
 TesselMessage TesselHandler::obtainMessage(int32_t what, int32_t arg1, int32_t arg2,
                                            std::shared_ptr<void> obj) {
-    return {shared_from_this(), what, arg1, arg2, std::move(obj)};
+    return {*this, what, arg1, arg2, std::move(obj)};
 }
 
-void TesselHandler::deliver(const char* operation, TesselMessage message, int64_t delayMs, bool blocking) {
+void TesselHandler::deliver(const char* operation, TesselMessage&& message, int64_t delayMs, bool blocking) {
     const auto looper = mLooper.lock();
     if (!looper) return;
     const TesselLooper::Delivery delivery{
@@ -144,7 +144,7 @@ void TesselHandler::waitForMessages(TesselLooper& looper) {
     if (mLogFlag) TESSEL_LOGD(mThizId, "done wait");
 }
 
-void TesselHandler::handleMessage(const TesselMessage& message) {
+void TesselHandler::handleMessage(const TesselMessage& message) const {
     if (message.mFunction)
         message.mFunction();
     else if (message.mRunnable)

@@ -81,9 +81,9 @@ private:
     friend class TesselCppLooper;
 
     bool refusesMessages() const { return mClosed || mWaiters > 0; }
-    void handleMessage(const TesselMessage& message);
+    void handleMessage(const TesselMessage& message) const;
     // Hands the message to the looper unless this handler refuses it. The operation's name is for the log.
-    void deliver(const char* operation, TesselMessage message, int64_t delayMs, bool blocking);
+    void deliver(const char* operation, TesselMessage&& message, int64_t delayMs, bool blocking);
     void waitForMessages(TesselLooper& looper);
     TesselMessage makeTask(std::function<void()> task);
     TesselMessage makeTask(std::shared_ptr<TesselRunnable> runnable);

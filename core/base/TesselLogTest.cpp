@@ -163,6 +163,7 @@ TEST_F(LogTest, ManyThreads) {
                 if (n % 50 == i) TesselLog::setFile(directory / std::to_string(i));
                 TesselLog::removeCallback(other.get());
             }
+            std::lock_guard lock(other->mutex);  // another thread's line may still be on its way to it
             EXPECT_GE(other->lines.size(), 200u);
         });
     for (auto& thread : threads) thread.join();

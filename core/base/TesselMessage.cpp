@@ -8,22 +8,32 @@ namespace tesselplayer::base {
 
 TesselRunnable::~TesselRunnable() = default;
 
-TesselMessage::TesselMessage(const std::shared_ptr<TesselHandler>& handler, int32_t what, int32_t arg1,
-                             int32_t arg2, std::shared_ptr<void> obj)
-    : mWhat(what),
-      mArg1(arg1),
-      mArg2(arg2),
-      mObj(std::move(obj)),
-      mHandler(handler),
-      mHandlerId(handler->getThizId()) {}
+TesselMessage::TesselMessage(const TesselHandler& handler)
+    : mHandler(handler.weak_from_this()), mHandlerId(handler.getThizId()) {
+    if (mHandler.expired()) throw std::bad_weak_ptr();
+}
 
-TesselMessage::TesselMessage(const std::shared_ptr<TesselHandler>& handler, int32_t index,
-                             std::function<void()> function)
-    : mIndex(index), mHandler(handler), mHandlerId(handler->getThizId()), mFunction(std::move(function)) {}
+TesselMessage::TesselMessage(const TesselHandler& handler, int32_t what, int32_t arg1, int32_t arg2,
+                             std::shared_ptr<void> obj)
+    : TesselMessage(handler) {
+    mWhat = what;
+    mArg1 = arg1;
+    mArg2 = arg2;
+    mObj = std::move(obj);
+}
 
-TesselMessage::TesselMessage(const std::shared_ptr<TesselHandler>& handler, int32_t index,
+TesselMessage::TesselMessage(const TesselHandler& handler, int32_t index, std::function<void()> function)
+    : TesselMessage(handler) {
+    mIndex = index;
+    mFunction = std::move(function);
+}
+
+TesselMessage::TesselMessage(const TesselHandler& handler, int32_t index,
                              std::shared_ptr<TesselRunnable> runnable)
-    : mIndex(index), mHandler(handler), mHandlerId(handler->getThizId()), mRunnable(std::move(runnable)) {}
+    : TesselMessage(handler) {
+    mIndex = index;
+    mRunnable = std::move(runnable);
+}
 
 bool TesselMessage::operator==(const TesselMessage& other) const {
     return mWhat == other.mWhat && mArg1 == other.mArg1 && mArg2 == other.mArg2 && mObj == other.mObj &&
