@@ -28,8 +28,7 @@ const Json& emptyArray() {
     return *value;
 }
 
-// Takes the parser's events and builds the value, as the library's own builder does, but only down to
-// kMaxDepth.
+// Builds the value from the parser's events, as the library's own builder does, but only down to kMaxDepth.
 class TreeBuilder {
 public:
     explicit TreeBuilder(Json& root) : mNext(&root) {}
@@ -559,4 +558,5 @@ bool TesselJSONArray::isArray(uint64_t index) const { return is(&Json::is_array,
 bool TesselJSONArray::isObject(uint64_t index) const {
     return is(&Json::is_object, findChecked(*this, index));
 }
+
 }  // namespace tesselplayer::base

@@ -21,7 +21,8 @@ class TesselJSONObject;
 //
 // Copies, and the parts that getters return, share one document in memory until one of them is changed; that
 // one then gets its own. So copying and walking a document is cheap, and each instance still is a value of
-// its own, on other threads too. A small part that outlives its document keeps all of it in memory.
+// its own, on other threads too. Two consequences: a small part that outlives its document keeps all of it in
+// memory, and changing a large document costs a copy of it while a part is held.
 //
 // Several threads may read one instance; whoever changes it must be alone with it. Nothing here throws for
 // content: a call that can't do its work logs why and changes nothing.
