@@ -12,12 +12,9 @@ class AVMetrics : public plinthkit::BaseRef {
 public:
     int32_t getIntValue(uint32_t key, int32_t defaultValue) const {
         switch (key & 0xFFFF) {
-            case 10013:
-                return threadReuseCount;
-            case 10014:
-                return threadTotalCount;
-            default:
-                return defaultValue;
+            case 10013: return threadReuseCount;
+            case 10014: return threadTotalCount;
+            default: return defaultValue;
         }
     }
 

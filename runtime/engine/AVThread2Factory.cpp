@@ -6,6 +6,7 @@
 #include "runtime/engine/AVMetrics.h"
 #include "runtime/engine/AVThread2Pool.h"
 #include "runtime/engine/QxGlobalConfig.h"
+#include "runtime/engine/ThreadPool.h"
 
 namespace com::zq::qxm {
 
@@ -18,26 +19,16 @@ constexpr int32_t kPlayerWrapper = 800;
 
 int32_t stackSizeKey(int32_t sourceId) {
     switch (sourceId) {
-        case 2:
-            return QxGlobalConfig::kVideoDecoderStack;
-        case 7:
-            return QxGlobalConfig::kUnusedNodeStack;
-        case 101:
-            return QxGlobalConfig::kVideoOutletStack;
-        case 202:
-            return QxGlobalConfig::kAudioGraphStack;
-        case 203:
-            return QxGlobalConfig::kAudioDecoderStack;
-        case 301:
-            return QxGlobalConfig::kAudioOutletStack;
-        case 402:
-            return QxGlobalConfig::kFormaterStack;
-        case 700:
-            return QxGlobalConfig::kBasePlayerStack;
-        case kPlayerWrapper:
-            return QxGlobalConfig::kPlayerWrapperStack;
-        default:
-            return QxGlobalConfig::kOtherNodeStack;
+        case 2: return QxGlobalConfig::kVideoDecoderStack;
+        case 7: return QxGlobalConfig::kUnusedNodeStack;
+        case 101: return QxGlobalConfig::kVideoOutletStack;
+        case 202: return QxGlobalConfig::kAudioGraphStack;
+        case 203: return QxGlobalConfig::kAudioDecoderStack;
+        case 301: return QxGlobalConfig::kAudioOutletStack;
+        case 402: return QxGlobalConfig::kFormaterStack;
+        case 700: return QxGlobalConfig::kBasePlayerStack;
+        case kPlayerWrapper: return QxGlobalConfig::kPlayerWrapperStack;
+        default: return QxGlobalConfig::kOtherNodeStack;
     }
 }
 
@@ -45,18 +36,12 @@ int32_t stackSizeKey(int32_t sourceId) {
 int32_t requestField(AVSource* node) {
     const int32_t kind = node->getMediaKind();
     switch (node->nodeClass()) {
-        case AVSource::kPlayer:
-            return node->sourceId() == kPlayerWrapper ? 7 : 5;
-        case AVSource::kFormater:
-            return 6;
-        case AVSource::kCodec:
-            return kind == AVSource::kVideo ? 4 : kind == AVSource::kAudio ? 3 : -1;
-        case AVSource::kAudioGraph:
-            return 2;
-        case AVSource::kOutlet:
-            return kind == AVSource::kVideo ? 1 : kind == AVSource::kAudio ? 0 : -1;
-        default:
-            return -1;
+        case AVSource::kPlayer: return node->sourceId() == kPlayerWrapper ? 7 : 5;
+        case AVSource::kFormater: return 6;
+        case AVSource::kCodec: return kind == AVSource::kVideo ? 4 : kind == AVSource::kAudio ? 3 : -1;
+        case AVSource::kAudioGraph: return 2;
+        case AVSource::kOutlet: return kind == AVSource::kVideo ? 1 : kind == AVSource::kAudio ? 0 : -1;
+        default: return -1;
     }
 }
 
@@ -68,10 +53,8 @@ bool isCritical(const AVSource* node) {
         case AVSource::kPlayer:
         case AVSource::kAudioGraph:
         case AVSource::kOutlet:
-        case AVSource::kDemuxer:
-            return true;
-        default:
-            return false;
+        case AVSource::kDemuxer: return true;
+        default: return false;
     }
 }
 
@@ -134,7 +117,12 @@ void AVThread2FactoryImpl::createThread(Strong<Thread2>& out, Strong<AVBaseProce
         out = makeStrong<PThread2>(std::move(processor), config, environment);
         return;
     }
-    plinthkit::RefPtr<ThreadPoolInterface> pool = AVThread2Pool::instance();
+    plinthkit::RefPtr<ThreadPoolInterface> pool;
+    if (mEnableThreadResourcePool) {
+        pool = ThreadPool::instance();
+    } else {
+        pool = AVThread2Pool::instance();
+    }
     out = makeStrong<PoolThread>(std::move(processor), config, environment, std::move(pool));
 }
 

@@ -84,15 +84,13 @@ void IdleThreadPool::addIdle(const Strong<PThread2Ext>& thread, int32_t stackSiz
     ++mIdleCount;
 }
 
-size_t IdleThreadPool::takeOldestOfEach(Threads& taken) {
-    const size_t before = taken.size();
+void IdleThreadPool::takeOldestOfEach(Threads& taken) {
     for (auto& [stackSize, entries] : mIdle) {
         if (entries.empty()) continue;
         taken.push_back(std::move(entries.front().thread));
         entries.pop_front();
         --mIdleCount;
     }
-    return taken.size() - before;
 }
 
 void IdleThreadPool::takeExpired(plinthkit::TimeDelta age, Threads& taken) {
@@ -106,11 +104,11 @@ void IdleThreadPool::takeExpired(plinthkit::TimeDelta age, Threads& taken) {
     }
 }
 
-void IdleThreadPool::quitThreads(const Threads& threads, const char* what) {
+void IdleThreadPool::quitThreads(const Threads& threads, const char* reason) {
     for (const auto& thread : threads) {
         onItemDestroy(thread.get());
         thread->quit();
-        AV_LOG(2, this, "%s%s thread: %p", mLogPrefix, what, static_cast<void*>(thread.get()));
+        AV_LOG(2, this, "%s%s thread: %p", mLogPrefix, reason, static_cast<void*>(thread.get()));
     }
 }
 

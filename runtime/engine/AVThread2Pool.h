@@ -35,10 +35,9 @@ protected:
     void addIdle(const Strong<PThread2Ext>& thread, int32_t stackSize);  // locked
     bool isFull() const { return mIdleCount >= mPoolSize; }              // locked
     // One thread, the oldest, of every stack size that has any.
-    size_t takeOldestOfEach(Threads& taken);                     // locked
-    void takeExpired(plinthkit::TimeDelta age, Threads& taken);  // locked
-    // Outside the lock. The format takes the thread's address.
-    void quitThreads(const Threads& threads, const char* what);
+    void takeOldestOfEach(Threads& taken);                         // locked
+    void takeExpired(plinthkit::TimeDelta age, Threads& taken);    // locked
+    void quitThreads(const Threads& threads, const char* reason);  // without the lock
 
     const char* const mLogPrefix;
 

@@ -41,10 +41,8 @@ bool QxGlobalConfig::isKnown(int32_t key) {
         case 15:
         case 24:
         case 25:
-        case 32:
-            return false;
-        default:
-            return key >= 1 && key <= 71;
+        case 32: return false;
+        default: return key >= 1 && key <= 71;
     }
 }
 
@@ -67,18 +65,10 @@ void QxGlobalConfig::setIntValue(int32_t key, int32_t value) {
     }
     mInts[key] = value;
     switch (key) {
-        case 6:
-            AV_LOG(3, this, "playerConfig sGlobalMute:%d", value);
-            break;
-        case 16:
-            AV_LOG(3, this, "playerConfig sTestDeviceAfterPause:%d", value);
-            break;
-        case 33:
-            AV_LOG(2, this, "GbKeyEnableOptimizeMemorySI:%d", value);
-            break;
-        case 56:
-            av_set_logger_enable_refactor(value == 1);
-            break;
+        case 6: AV_LOG(3, this, "playerConfig sGlobalMute:%d", value); break;
+        case 16: AV_LOG(3, this, "playerConfig sTestDeviceAfterPause:%d", value); break;
+        case 33: AV_LOG(2, this, "GbKeyEnableOptimizeMemorySI:%d", value); break;
+        case 56: av_set_logger_enable_refactor(value == 1); break;
     }
 }
 

@@ -22,17 +22,10 @@ public:
     }
     int getRefValue(uint32_t key, RefDyn* out) override {
         switch (keyId(key)) {
-            case 175:
-                out->assign(wrapper.get());
-                return 0;
-            case 177:
-                out->assign(metrics.get());
-                return 0;
-            case 223:
-                out->assign(mFactory.get());
-                return 0;
-            default:
-                return -1;
+            case 175: out->assign(wrapper.get()); return 0;
+            case 177: out->assign(metrics.get()); return 0;
+            case 223: out->assign(mFactory.get()); return 0;
+            default: return -1;
         }
     }
 

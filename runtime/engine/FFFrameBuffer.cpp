@@ -1,0 +1,280 @@
+#include "runtime/engine/FFFrameBuffer.h"
+
+#include <cstdlib>
+#include <cstring>
+
+#include "runtime/engine/AVLogger.h"
+
+extern "C" {
+#include <libavutil/frame.h>
+#include <libavutil/samplefmt.h>
+}
+
+namespace com::zq::qxm {
+
+namespace ffmpeg {
+
+namespace {
+
+constexpr char kLogFile[] = "ff_audio_buffer";
+
+}  // namespace
+
+int32_t toEnginePixelFormat(int32_t format, int32_t defaultValue) {
+    switch (format) {
+        case AV_PIX_FMT_YUV420P: return 0;
+        case AV_PIX_FMT_YUVA420P: return 1;
+        case AV_PIX_FMT_RGB24: return 2;
+        case AV_PIX_FMT_NV12: return 3;
+        case AV_PIX_FMT_YUV444P: return 18;
+        case AV_PIX_FMT_YUV420P10LE: return 19;
+        case AV_PIX_FMT_D3D11: return 21;
+        case AV_PIX_FMT_YUVJ420P: return 22;
+        case AV_PIX_FMT_DXVA2_VLD: return 23;
+        default: return defaultValue;
+    }
+}
+
+FFFrameBuffer::FFFrameBuffer(int32_t kind) : AVFieldBuffer(kind), mFrame(av_frame_alloc()) {}
+
+FFFrameBuffer::~FFFrameBuffer() { av_frame_free(&mFrame); }
+
+int FFFrameBuffer::setData(void* frame, uint64_t size) {
+    mFrame = static_cast<AVFrame*>(frame);
+    mSize = static_cast<int64_t>(size);
+    return 0;
+}
+
+int FFFrameBuffer::release() {
+    if (mFrame) av_frame_unref(mFrame);
+    return AVFieldBuffer::release();
+}
+
+int32_t* FFFrameBuffer::intField(uint32_t id) {
+    switch (id) {
+        case 2: return &mMediaType;
+        case 3: return &mStreamIndex;
+        case 71: return &mDataSize;
+        case 93: return &mSerial;
+        case 274: return &mFrameCounter;
+        case 280: return &mKey280;
+        case 803: return &mKey803;
+        case 900: return &mKey900;
+        default: return nullptr;
+    }
+}
+
+int64_t* FFFrameBuffer::int64Field(uint32_t id) {
+    switch (id) {
+        case 64: return mFrame ? &mFrame->pts : nullptr;
+        case 771: return &mKey771;
+        case 874: return &mKey874;
+        default: return nullptr;
+    }
+}
+
+int32_t FFFrameBuffer::getIntValue(uint32_t key, int32_t defaultValue) {
+    if (mFrame) {
+        switch (keyId(key)) {
+            case 200: return mFrame->colorspace;
+            case 201: return mFrame->color_primaries;
+            case 202: return mFrame->color_trc;
+            case 300: return mFrame->pict_type;
+            case 1214: return mFrame->color_range;
+        }
+    }
+    return AVFieldBuffer::getIntValue(key, defaultValue);
+}
+
+int64_t FFFrameBuffer::getInt64Value(uint32_t key, int64_t defaultValue) {
+    if (mFrame && keyId(key) == 65) return mFrame->pkt_dts;
+    return AVFieldBuffer::getInt64Value(key, defaultValue);
+}
+
+void* FFFrameBuffer::getPtrValue(uint32_t key) {
+    const uint32_t plane = keyId(key) - 261;
+    return mFrame && plane < AV_NUM_DATA_POINTERS ? mFrame->data[plane] : nullptr;
+}
+
+int32_t FFVideoBuffer::getIntValue(uint32_t key, int32_t defaultValue) {
+    const uint32_t id = keyId(key);
+    if (id == 2) return 0;
+    if (mFrame) {
+        switch (id) {
+            case 14: return mFrame->width;
+            case 15: return mFrame->height;
+            case 31: return toEnginePixelFormat(mFrame->format, -1);
+            case 67:
+            case 68:
+            case 69:
+            case 70: return mFrame->linesize[id - 67];
+        }
+    }
+    return FFFrameBuffer::getIntValue(key, defaultValue);
+}
+
+void* FFVideoBuffer::getPtrValue(uint32_t key) {
+    return keyId(key) == 217 ? mExtra : FFFrameBuffer::getPtrValue(key);
+}
+
+int FFVideoBuffer::setPtrValue(uint32_t key, void* value) {
+    if (keyId(key) != 217) return -1;
+    mExtra = value;
+    return 0;
+}
+
+FFAudioBuffer::~FFAudioBuffer() { freeOwnedData(); }
+
+int FFAudioBuffer::release() {
+    freeOwnedData();
+    return FFFrameBuffer::release();
+}
+
+void FFAudioBuffer::freeOwnedData() {
+    if (mOwnsData && mFrame) {
+        free(mFrame->data[0]);
+        mFrame->data[0] = nullptr;
+    }
+    mOwnsData = false;
+}
+
+int32_t* FFAudioBuffer::intField(uint32_t id) {
+    switch (id) {
+        case 990: return &mSpeedChangeMark;
+        case 991: return &mSpeedChangeTime;
+        default: return FFFrameBuffer::intField(id);
+    }
+}
+
+int32_t FFAudioBuffer::getIntValue(uint32_t key, int32_t defaultValue) {
+    const uint32_t id = keyId(key);
+    if (id == 2) return 1;
+    if (mFrame) {
+        switch (id) {
+            case 49: return mFrame->format;
+            case 50: return mFrame->nb_samples;
+            case 51: return mFrame->ch_layout.nb_channels;
+            case 62: return mFrame->sample_rate;
+        }
+    }
+    return FFFrameBuffer::getIntValue(key, defaultValue);
+}
+
+int FFAudioBuffer::setIntValue(uint32_t key, int32_t value) {
+    switch (keyId(key)) {
+        case 53: return applyChannels(value);
+        case 63:
+        case 250: return 0;  // accepted, but no operation reads them
+        case 888: mOwnsData = value > 0; return 0;
+        default: return FFFrameBuffer::setIntValue(key, value);
+    }
+}
+
+int FFAudioBuffer::getFloatValue(uint32_t key, void* out, size_t size) {
+    if (keyId(key) != 257 || !out || size != sizeof(mSpeed)) return -1;
+    memcpy(out, &mSpeed, sizeof(mSpeed));
+    return 0;
+}
+
+int FFAudioBuffer::setFloatValue(uint32_t key, const void* data, size_t size) {
+    if (keyId(key) != 257 || !data || size != sizeof(mSpeed)) return -1;
+    memcpy(&mSpeed, data, sizeof(mSpeed));
+    return 0;
+}
+
+int FFAudioBuffer::applyChannels(int32_t operation) {
+    if (!mFrame || mFrame->ch_layout.nb_channels < 2) return -1;
+    if (operation == 0) return 0;
+    const bool isPlanar = av_sample_fmt_is_planar(static_cast<AVSampleFormat>(mFrame->format));
+    return isPlanar ? handlePlanarAudio(operation) : handlePackedAudio(operation);
+}
+
+int FFAudioBuffer::handlePlanarAudio(int32_t operation) {
+    uint8_t*& left = mFrame->data[0];
+    uint8_t*& right = mFrame->data[1];
+    if (!left || !right) {
+        AV_LOG(2, this, "data0:%p or data1:%p addr is null, type:%d", left, right, operation);
+        return -1;
+    }
+    const int planeSize = mFrame->linesize[0];
+    switch (operation) {
+        case kMuteRight: memset(right, 0, planeSize); break;
+        case kMuteLeft: memset(left, 0, planeSize); break;
+        case kLeftToBoth: right = left; break;
+        case kRightToBoth:
+            // An owned block is freed through the first plane's pointer, which must not move then.
+            if (mOwnsData) {
+                memcpy(left, right, planeSize);
+            } else {
+                left = right;
+            }
+            break;
+    }
+    return 0;
+}
+
+int FFAudioBuffer::handlePackedAudio(int32_t operation) {
+    const size_t sampleSize = av_get_bytes_per_sample(static_cast<AVSampleFormat>(mFrame->format));
+    const size_t stride = sampleSize * mFrame->ch_layout.nb_channels;
+    uint8_t* left = mFrame->data[0];
+    if (!left || operation < kMuteRight || operation > kRightToBoth) {
+        AV_LOG(2, this, "dst:%p or src:%p addr is null, type:%d", left, left, operation);
+        return -1;
+    }
+    for (int i = 0; i < mFrame->nb_samples; ++i, left += stride) {
+        uint8_t* const right = left + sampleSize;
+        switch (operation) {
+            case kMuteRight: memset(right, 0, sampleSize); break;
+            case kMuteLeft: memset(left, 0, sampleSize); break;
+            case kLeftToBoth: memcpy(right, left, sampleSize); break;
+            case kRightToBoth: memcpy(left, right, sampleSize); break;
+        }
+    }
+    return 0;
+}
+
+}  // namespace ffmpeg
+
+int32_t* YUVBuffer::intField(uint32_t id) {
+    switch (id) {
+        case 2: return &mMediaType;
+        case 3: return &mStreamIndex;
+        case 14: return &mWidth;
+        case 15: return &mHeight;
+        case 31: return &mPixelFormat;
+        case 32: return &mRotation;
+        case 67:
+        case 68:
+        case 69:
+        case 70: return &mLineSizes[id - 67];
+        case 93: return &mSerial;
+        case 246: return &mKey246;
+        case 338: return &mKey338;
+        case 771: return &mKey771;
+        case 900: return &mKey900;
+        default: return nullptr;
+    }
+}
+
+int64_t* YUVBuffer::int64Field(uint32_t id) {
+    switch (id) {
+        case 64: return &mPtsMs;
+        case 73: return &mDurationMs;
+        case 874: return &mKey874;
+        default: return nullptr;
+    }
+}
+
+int YUVBuffer::copyFrom(AVBuffer* source) {
+    if (!source || source == this) return 0;
+    AVFieldBuffer::copyFrom(source);
+    // Here a value that the source doesn't answer becomes -1, all but the pixel format.
+    for (const uint32_t key : {2, 3, 14, 15, 32, 67, 68, 69, 70, 93, 246, 338, 771, 900}) {
+        *intField(key) = source->getIntValue(key, -1);
+    }
+    mPixelFormat = source->getIntValue(31, mPixelFormat);
+    for (const uint32_t key : {64, 73, 874}) *int64Field(key) = source->getInt64Value(key, -1);
+    return 0;
+}
+
+}  // namespace com::zq::qxm
