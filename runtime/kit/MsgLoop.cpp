@@ -1,7 +1,9 @@
 #include "runtime/kit/MsgLoop.h"
 
+#include <algorithm>
 #include <map>
 #include <mutex>
+#include <utility>
 #include <vector>
 
 #include "runtime/kit/Mutex.h"
