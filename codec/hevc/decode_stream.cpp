@@ -56,14 +56,14 @@ int decode_stream(std::span<const uint8_t> stream, const DECODE_OPTIONS& options
     return failures;
 }
 
-void pack_planes(const INTERFACE_QXFRAME& frame, std::vector<uint8_t>* samples) {
+void pack_planes(const INTERFACE_QXFRAME& frame, std::string* samples) {
     samples->clear();
     for (int plane = 0; plane < (frame.chroma_format_idc ? 3 : 1); ++plane) {
         const int rows = plane ? (frame.height + 1) / 2 : frame.height;
         const int bytes = Hevrix_dec_frame_get_row_bytes(&frame, plane);
         for (int y = 0; y < rows; ++y) {
             const uint8_t* row = frame.plane[plane] + int64_t{y} * frame.linesize[plane];
-            samples->insert(samples->end(), row, row + bytes);
+            samples->append(reinterpret_cast<const char*>(row), bytes);
         }
     }
 }

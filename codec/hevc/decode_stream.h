@@ -4,7 +4,7 @@
 
 #include <functional>
 #include <span>
-#include <vector>
+#include <string>
 
 #include "codec/hevc/hevrix.h"
 
@@ -23,4 +23,4 @@ int decode_stream(std::span<const uint8_t> stream, const DECODE_OPTIONS& options
                   const std::function<void(const INTERFACE_QXFRAME&)>& on_frame);
 
 // Replaces samples with the picture's visible ones: Y, Cb and Cr row by row, only Y for 4:0:0.
-void pack_planes(const INTERFACE_QXFRAME& frame, std::vector<uint8_t>* samples);
+void pack_planes(const INTERFACE_QXFRAME& frame, std::string* samples);

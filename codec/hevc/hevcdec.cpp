@@ -1,6 +1,4 @@
 // Decodes an H.265 Annex B file: writes planar samples, prints their MD5 and the decoder's speed.
-#include <openssl/evp.h>
-
 #include <atomic>
 #include <chrono>
 #include <cstdarg>
@@ -9,9 +7,10 @@
 #include <cstring>
 #include <fstream>
 #include <iterator>
-#include <memory>
+#include <string>
 
 #include "codec/hevc/decode_stream.h"
+#include "runtime/kit/Md5.h"
 
 namespace {
 
@@ -78,9 +77,8 @@ int main(int argc, char** argv) {
     std::ofstream out;
     if (output) out.open(output, std::ios::binary);
 
-    const std::unique_ptr<EVP_MD_CTX, void (*)(EVP_MD_CTX*)> md5(EVP_MD_CTX_new(), EVP_MD_CTX_free);
-    EVP_DigestInit_ex(md5.get(), EVP_md5(), nullptr);
-    std::vector<uint8_t> samples;
+    com::zq::plinthkit::Md5 md5;
+    std::string samples;
     int pictures = 0, failures = 0;
     const auto start = std::chrono::steady_clock::now();
     for (int pass = 0; pass < repeat; ++pass) {
@@ -88,18 +86,13 @@ int main(int argc, char** argv) {
             ++pictures;
             if (pass > 0 || (!output && !print_md5)) return;
             pack_planes(frame, &samples);
-            if (print_md5) EVP_DigestUpdate(md5.get(), samples.data(), samples.size());
-            if (output) out.write(reinterpret_cast<const char*>(samples.data()), std::ssize(samples));
+            if (print_md5) md5.update(samples);
+            if (output) out.write(samples.data(), std::ssize(samples));
         });
     }
     const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - start;
 
-    if (print_md5) {
-        uint8_t digest[16];
-        EVP_DigestFinal_ex(md5.get(), digest, nullptr);
-        for (const uint8_t byte : digest) printf("%02x", byte);
-        printf("\n");
-    }
+    if (print_md5) printf("%s\n", md5.hexDigest().c_str());
     printf("%d pictures, %.2f pictures per second\n", pictures, pictures / seconds.count());
     out.close();
     if (output && !out) {
