@@ -11,6 +11,7 @@
 #include "core/base/TesselCppLooper.h"
 #include "core/base/TesselHandler.h"
 #include "core/base/TesselLogLine.h"
+#include "core/base/TesselTime.h"
 
 namespace {
 
@@ -61,6 +62,9 @@ private:
 class Looper {
 public:
     void post(std::function<void()> task) { mHandler->post(std::move(task)); }
+    void postDelayed(int64_t delayMs, std::function<void()> task) {
+        mHandler->postDelayed(delayMs, std::move(task));
+    }
     void send(std::function<void()> task) { mHandler->send(std::move(task)); }
 
 private:
@@ -120,6 +124,19 @@ void sendFromOwnThread(benchmark::State& state) {
     });
 }
 BENCHMARK(sendFromOwnThread);
+
+// How long after its due time a delayed task runs.
+void latenessOfDelayedTask(benchmark::State& state) {
+    constexpr int64_t kDelayMs = 5;
+    Looper looper;
+    for (auto _ : state) {
+        const auto ran = std::make_shared<std::promise<int64_t>>();
+        const int64_t dueNs = TesselTime::nowNs() + kDelayMs * 1'000'000;
+        looper.postDelayed(kDelayMs, [ran] { ran->set_value(TesselTime::nowNs()); });
+        state.SetIterationTime(static_cast<double>(ran->get_future().get() - dueNs) / 1e9);
+    }
+}
+BENCHMARK(latenessOfDelayedTask)->UseManualTime()->Iterations(200);
 
 void unwantedLogLine(benchmark::State& state) {
     for (auto _ : state) TESSEL_LOGD(&state, "play url: %s, retry: %d", "https://example.com/live.flv", 3);

@@ -313,16 +313,16 @@ bool TesselCppLooper::hasMessages(const TesselMessage& message) const {
     return mCore->hasTimed([&](const TesselMessage& queued) { return queued == message; });
 }
 
-bool TesselCppLooper::hasMessages(const TesselHandler* handler, int32_t what) const {
-    return mCore->hasTimed([=](const TesselMessage& queued) { return queued.isFor(*handler, what); });
+bool TesselCppLooper::hasMessages(const TesselHandler& handler, int32_t what) const {
+    return mCore->hasTimed([&](const TesselMessage& queued) { return queued.isFor(handler, what); });
 }
 
 uint64_t TesselCppLooper::removeMessages(const TesselMessage& message) {
     return mCore->removeTimed([&](const TesselMessage& queued) { return queued == message; });
 }
 
-uint64_t TesselCppLooper::removeMessages(const TesselHandler* handler, int32_t what) {
-    return mCore->removeTimed([=](const TesselMessage& queued) { return queued.isFor(*handler, what); });
+uint64_t TesselCppLooper::removeMessages(const TesselHandler& handler, int32_t what) {
+    return mCore->removeTimed([&](const TesselMessage& queued) { return queued.isFor(handler, what); });
 }
 
 uint64_t TesselCppLooper::removeCallbacksAndMessages(const TesselHandler* handler) {

@@ -43,9 +43,9 @@ public:
     bool isCurrentThread() const override;
     bool deliver(TesselMessage&& message, const Delivery& delivery) override;
     bool hasMessages(const TesselMessage& message) const override;
-    bool hasMessages(const TesselHandler* handler, int32_t what) const override;
+    bool hasMessages(const TesselHandler& handler, int32_t what) const override;
     uint64_t removeMessages(const TesselMessage& message) override;
-    uint64_t removeMessages(const TesselHandler* handler, int32_t what) override;
+    uint64_t removeMessages(const TesselHandler& handler, int32_t what) override;
     uint64_t removeCallbacksAndMessages(const TesselHandler* handler) override;
     void waitAllMessagesHandled(const TesselHandler* handler = nullptr) override;
     uint64_t size(const TesselHandler* handler) const override;

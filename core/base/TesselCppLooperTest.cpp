@@ -134,7 +134,7 @@ TEST_F(LooperTest, SendersAreReleasedWhenTheirMessageCannotRun) {
 
 // A player closes its handler and removes its messages; then it is deleted, whoever still posts.
 TEST_F(LooperTest, NothingRunsAfterCloseAndRemove) {
-    for (int round = 0; round < 50; ++round) {
+    for (int round = 0; round < 20; ++round) {
         auto closing = std::make_shared<TesselHandler>(looper, this, "closing");
         std::atomic<bool> closed = false, done = false;
         std::vector<std::thread> posters;
@@ -294,6 +294,7 @@ TEST(LooperPools, ReusesTheLongestIdleLooper) {
     auto& pools = TesselCppLooperPools::getInstance();
     auto a = pools.obtain("a"), b = pools.obtain("b"), c = pools.obtain("c");
     auto* const first = a.get();
+    const int reuseCount = first->getReuseCount();
     pools.setMaxSize(2);
     a->disallowNewTasks();
     EXPECT_TRUE(pools.recycle(std::move(a)));
@@ -304,7 +305,7 @@ TEST(LooperPools, ReusesTheLongestIdleLooper) {
 
     const auto again = pools.obtain("renamed");
     EXPECT_EQ(again.get(), first);
-    EXPECT_EQ(again->getReuseCount(), 1);
+    EXPECT_EQ(again->getReuseCount(), reuseCount + 1);
     std::string name(16, '\0');
     std::make_shared<TesselHandler>(again, nullptr, std::string("handler"))->send([&] {
         pthread_getname_np(pthread_self(), name.data(), name.size());

@@ -98,11 +98,11 @@ void TesselHandler::sendEmptyMessage(int32_t what) {
 
 bool TesselHandler::hasMessages(int32_t what) const {
     const auto looper = mLooper.lock();
-    return looper && looper->hasMessages(this, what);
+    return looper && looper->hasMessages(*this, what);
 }
 
 void TesselHandler::removeMessages(int32_t what) {
-    if (const auto looper = mLooper.lock()) looper->removeMessages(this, what);
+    if (const auto looper = mLooper.lock()) looper->removeMessages(*this, what);
 }
 
 uint64_t TesselHandler::size() const {

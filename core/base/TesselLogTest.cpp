@@ -1,6 +1,9 @@
 #include "core/base/TesselLog.h"
 
 #include <gmock/gmock.h>
+#include <sys/ptrace.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
@@ -9,6 +12,7 @@
 
 #include "core/base/TesselLogLine.h"
 #include "core/base/TesselScopeTimer.h"
+#include "platform/debugger.h"
 #include "platform/thread.h"
 #include "report/Quillon.h"
 
@@ -170,6 +174,37 @@ TEST_F(LogTest, ManyThreads) {
     const auto ends =
         std::ranges::count_if(listener->lines, [](auto& line) { return line.ends_with("ends"); });
     EXPECT_EQ(ends, 4);
+}
+
+// The child lets this process trace it, as a debugger would.
+TEST_F(LogTest, ConsoleIsStandardErrorUnderADebugger) {
+    const auto logFromChild = [](bool traced) {
+        int pipe[2];
+        EXPECT_EQ(::pipe(pipe), 0);
+        const pid_t child = fork();
+        if (child == 0) {
+            dup2(pipe[1], STDERR_FILENO);
+            if (traced && ptrace(PTRACE_TRACEME, 0, nullptr, nullptr) != 0) {
+                dprintf(STDERR_FILENO, "refused");
+                _exit(0);
+            }
+            while (traced && !platform::isDebuggerAttached()) usleep(10'000);  // it looks once a second
+            TesselLog::setSDKLogLevel(Level::Info);
+            TesselLog::printf(Level::Debug, "Tag", "too low");
+            TesselLog::printf(Level::Info, "Tag", "seen");
+            _exit(0);
+        }
+        close(pipe[1]);
+        std::string text(1000, '\0');
+        text.resize(std::max<ssize_t>(::read(pipe[0], text.data(), text.size()), 0));
+        close(pipe[0]);
+        waitpid(child, nullptr, 0);
+        return text;
+    };
+    EXPECT_EQ(logFromChild(false), "");
+    const std::string console = logFromChild(true);
+    if (console == "refused") GTEST_SKIP() << "tracing is not allowed here";
+    EXPECT_THAT(console, MatchesRegex("[0-9].* [0-9]+ [0-9]+ I Tag \\[.*\\] seen\n"));
 }
 
 TEST_F(LogTest, ScopeTimerLogsItsBlock) {

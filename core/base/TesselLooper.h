@@ -42,9 +42,9 @@ public:
     // These search the timed messages only. The forms with a code find the handler's messages whatever their
     // arguments.
     virtual bool hasMessages(const TesselMessage& message) const = 0;
-    virtual bool hasMessages(const TesselHandler* handler, int32_t what) const = 0;
+    virtual bool hasMessages(const TesselHandler& handler, int32_t what) const = 0;
     virtual uint64_t removeMessages(const TesselMessage& message) = 0;
-    virtual uint64_t removeMessages(const TesselHandler* handler, int32_t what) = 0;
+    virtual uint64_t removeMessages(const TesselHandler& handler, int32_t what) = 0;
 
     // For these, null means all handlers.
     virtual uint64_t removeCallbacksAndMessages(const TesselHandler* handler) = 0;
