@@ -26,6 +26,11 @@ inline bool picture_has_sao(const HEVRIX_CONTEXT* context) {
     return !context->stats_mode && context->sps->sample_adaptive_offset_enabled_flag;
 }
 
+// Filters what the current CTU completes, in pictures whose CTUs are decoded in raster order: the samples are
+// still in the caches then. The last rows of a CTU wait for the CTU below.
+void filter_ctu(HEVRIX_CONTEXT* context);
+constexpr int kFilterReach = 4;  // luma rows; half of that for 4:2:0 chroma
+
 // Margins of the picture being decoded, in luma samples. The columns may reach 64 samples beyond the picture.
 void extend_left(const HEVRIX_CONTEXT* context, int y0, int y1);
 void extend_right(const HEVRIX_CONTEXT* context, int y0, int y1);

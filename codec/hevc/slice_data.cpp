@@ -1,4 +1,4 @@
-// Decodes the slices of a picture CTU by CTU; the loop filters follow one and two CTU rows behind.
+// Decodes the slices of a picture CTU by CTU, with the loop filters close behind.
 #include <algorithm>
 #include <cstring>
 
@@ -39,35 +39,43 @@ void finish_rows(HEVRIX_CONTEXT* context, int end) {
     progress_publish(context->cur_pic, 0, context->PicWidthInCtbsY, end - 1, PROGRESS_FINAL);
 }
 
-// Both passes need the vertical edges to the right, so the horizontal ones are a CTU behind.
-void deblock_ctu(HEVRIX_CONTEXT* context, int ctb_x, int ctb_y) {
-    const int size = context->CtbSizeY, address = ctb_y * context->PicWidthInCtbsY + ctb_x;
-    hevrix_deblock_ctu_vertical(context, ctb_x * size, ctb_y * size, address);
-    if (ctb_x) hevrix_deblock_ctu_horizontal(context, (ctb_x - 1) * size, ctb_y * size, address - 1);
-    if (ctb_x == context->PicWidthInCtbsY - 1)
-        hevrix_deblock_ctu_horizontal(context, ctb_x * size, ctb_y * size, address);
-}
-
-// Filters what the current CTU has completed. Deblocking changes the last rows of the CTU row above, and SAO
-// reads the first ones of the row below.
-void filter_behind(HEVRIX_CONTEXT* context) {
-    const int x = context->ctb_x, y = context->ctb_y, size = context->CtbSizeY;
+// Tiles are decoded out of raster order, so their pictures are filtered whole rows later: deblocking a CTU
+// row changes the last rows of the one above, and SAO reads the first ones of the row below.
+void filter_row_behind(HEVRIX_CONTEXT* context) {
+    const int x = context->ctb_x, y = context->ctb_y, width = context->PicWidthInCtbsY,
+              size = context->CtbSizeY;
     const bool is_last_row = y == context->PicHeightInCtbsY - 1;
-    const bool deblocks = picture_deblocks(context), has_sao = picture_has_sao(context);
-    if (deblocks) {
-        if (y) deblock_ctu(context, x, y - 1);
-        if (is_last_row) deblock_ctu(context, x, y);
-    }
-    if (x != context->PicWidthInCtbsY - 1) return;
-
-    if (has_sao) {
+    // The horizontal edges need the vertical ones to the right, so they are a CTU behind.
+    if (picture_deblocks(context))
+        for (int row = std::max(y - 1, 0); row < (is_last_row ? y + 1 : y); ++row) {
+            const int address = row * width + x;
+            hevrix_deblock_ctu_vertical(context, x * size, row * size, address);
+            if (x > 0) hevrix_deblock_ctu_horizontal(context, (x - 1) * size, row * size, address - 1);
+            if (x == width - 1) hevrix_deblock_ctu_horizontal(context, x * size, row * size, address);
+        }
+    if (picture_has_sao(context) && x == width - 1)
         for (int row = std::max(y - 2, 0); row <= (is_last_row ? y : y - 2); ++row)
             context->dsp_sao.sao_row(context, row * size);
-    }
-    finish_rows(context, is_last_row ? context->pic_height
-                         : has_sao   ? (y - 1) * size
-                         : deblocks  ? y * size - 4
-                                     : (y + 1) * size);
+}
+
+void filter(HEVRIX_CONTEXT* context) {
+    const int y = context->ctb_y, size = context->CtbSizeY;
+    const bool deblocks = picture_deblocks(context), has_sao = picture_has_sao(context);
+    const bool has_tiles = context->pps->tiles_enabled_flag;
+    if (has_tiles)
+        filter_row_behind(context);
+    else
+        filter_ctu(context);
+    if (context->ctb_x != context->PicWidthInCtbsY - 1) return;
+
+    int finished = (y + 1) * size;
+    if (y == context->PicHeightInCtbsY - 1)
+        finished = context->pic_height;
+    else if (has_tiles && has_sao)
+        finished -= 2 * size;
+    else if (deblocks || has_sao)
+        finished -= (has_tiles ? size : 0) + kFilterReach;
+    finish_rows(context, finished);
 }
 
 // Contexts and QP at the first CTU of a slice, a tile or a wavefront row; elsewhere both carry on.
@@ -118,7 +126,7 @@ int hevrixdec_decode_slice_data(HEVRIX_CONTEXT* context, const RBSP_READER& read
             return fail(context, "%s", "Out of picture boundary\n");
         begin_ctu(context, x, y);
         if (start_contexts(context) || decode_ctu(context)) return 1;
-        filter_behind(context);
+        filter(context);
 
         const bool is_end_of_slice = context->cabac.decode_terminate();
         if (pps.entropy_coding_sync_enabled_flag && x == context->tile.x0 + 1)

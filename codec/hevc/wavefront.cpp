@@ -5,28 +5,9 @@
 #include <cstring>
 
 #include "codec/hevc/ctu.h"
-#include "codec/hevc/dsp/deblock.h"
 #include "codec/hevc/frame_context.h"
 
 namespace {
-
-constexpr int kFilterReach = 4;
-
-void filter_behind(HEVRIX_CONTEXT* context) {
-    const int size = context->CtbSizeY, address = context->ctb_addr_rs;
-    const int x = context->ctb_x, x0 = x * size, y0 = context->ctb_y * size;
-    const bool is_last = x == context->PicWidthInCtbsY - 1;
-    if (picture_deblocks(context)) {
-        hevrix_deblock_row_vertical(context, x0, y0);
-        hevrix_deblock_ctu_vertical(context, x0, y0, address);
-        hevrix_deblock_row_horizontal(context, x0, y0);
-        if (x > 0) hevrix_deblock_ctu_horizontal(context, x0 - size, y0, address - 1);
-        if (is_last) hevrix_deblock_ctu_horizontal(context, x0, y0, address);
-    }
-    if (picture_has_sao(context))
-        for (int column = std::max(x - 2, 0); column <= (is_last ? x : x - 2); ++column)
-            context->dsp_sao.sao_ctu(context, column * size, y0);
-}
 
 int decode_ctus(HEVRIX_CONTEXT* context, int y) {
     DPB_PICTURE* const picture = context->cur_pic;
@@ -39,7 +20,7 @@ int decode_ctus(HEVRIX_CONTEXT* context, int y) {
             std::memcpy(context->ctx_state, context->wpp_ctx_source, sizeof(context->ctx_state));
         begin_ctu(context, x, y);
         if (decode_ctu(context) || context->cabac.over_read()) return 1;
-        filter_behind(context);
+        filter_ctu(context);
         const bool is_end_of_slice = context->cabac.decode_terminate();
         if (x == 1) std::memcpy(context->wpp_ctx_store, context->ctx_state, sizeof(context->ctx_state));
         context->ctu_decoded_flags[y * context->ctu_decoded_stride + (x >> 3)] |=
