@@ -67,7 +67,7 @@ struct TesselCppLooper::Core {
     Core(const std::string& name, int32_t maxMessageCount, bool logFlag)
         : logs(logFlag), name(name), maxMessageCount(maxMessageCount) {}
 
-    void run();
+    void run(const std::string& firstName);
     void dispatch(std::unique_lock<std::mutex>& lock, TesselMessage&& message);
     void runMessage(TesselMessage message) const;
 
@@ -117,9 +117,9 @@ bool TesselCppLooper::Core::accepts(const Delivery& delivery, bool ownThread) co
 bool TesselCppLooper::Core::isPending(const TesselHandler* handler) const {
     if (!handler) return !queue.empty() || !running.empty();
     const int32_t id = handler->getThizId();
-    return std::ranges::count(running, id) > 0 || std::ranges::any_of(queue, [id](const auto& entry) {
-               return entry.second.message.mHandlerId == id;
-           });
+    return std::ranges::find(running, id) != running.end() ||
+           std::ranges::any_of(queue,
+                               [id](const auto& entry) { return entry.second.message.mHandlerId == id; });
 }
 
 template <typename Matches>
@@ -151,9 +151,9 @@ uint64_t TesselCppLooper::Core::removeTimed(Matches matches) {
     return removed.size();
 }
 
-void TesselCppLooper::Core::run() {
+void TesselCppLooper::Core::run(const std::string& firstName) {
     threadId = platform::currentThreadId();
-    if (logs) TESSEL_LOGD(id, "thread id: %d, name: %s", static_cast<int>(threadId), name.c_str());
+    if (logs) TESSEL_LOGD(id, "thread id: %d, name: %s", static_cast<int>(threadId), firstName.c_str());
 
     int64_t nowNs = 0;  // read only when it may matter
     std::unique_lock lock(mutex);
@@ -201,7 +201,7 @@ TesselCppLooper::TesselCppLooper(const std::string& name, int32_t maxMessageCoun
     : mCore(std::make_shared<Core>(name, maxMessageCount, logFlag)) {
     if (logFlag) TesselScopeTimer(TesselScopeTimer::Unit::Us, TESSEL_LOG_INFO(this));
     std::lock_guard lock(mCore->mutex);
-    mCore->thread = std::thread([core = mCore] { core->run(); });
+    mCore->thread = std::thread([core = mCore, name] { core->run(name); });
 }
 
 TesselCppLooper::~TesselCppLooper() { stop(); }

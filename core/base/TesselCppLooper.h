@@ -17,8 +17,8 @@ public:
     // Starts the thread. Without a limit (0 or less) any number of timed messages may wait.
     explicit TesselCppLooper(const std::string& name, int32_t maxMessageCount = 0,
                              Priority priority = Priority::Default, bool logFlag = true);
-    ~TesselCppLooper()
-        override;  // stops. On the looper's own thread it returns at once, and the thread ends later
+    // Stops. On the looper's own thread it returns at once, and the thread ends later.
+    ~TesselCppLooper() override;
 
     static std::shared_ptr<TesselCppLooper> getMainLooper();  // "Vq.Main", never stopped
     static std::string getCurrentThreadName();                // "Thread-" and the calling thread's id

@@ -281,7 +281,7 @@ TEST_F(LooperTest, MessagesPrintTheirFields) {
 }
 
 TEST(MainLooper, RunsHandlersWithoutALooper) {
-    const auto handler = std::make_shared<TesselHandler>(nullptr, std::string("lost"));
+    const auto handler = std::make_shared<TesselHandler>(nullptr, "lost");
     EXPECT_EQ(handler->getLooper(), TesselCppLooper::getMainLooper());
     uint32_t first = 0, second = 1;
     handler->send([&] { first = TesselLooper::currentThreadId(); });
@@ -307,7 +307,7 @@ TEST(LooperPools, ReusesTheLongestIdleLooper) {
     EXPECT_EQ(again.get(), first);
     EXPECT_EQ(again->getReuseCount(), reuseCount + 1);
     std::string name(16, '\0');
-    std::make_shared<TesselHandler>(again, nullptr, std::string("handler"))->send([&] {
+    std::make_shared<TesselHandler>(again, nullptr, "handler")->send([&] {
         pthread_getname_np(pthread_self(), name.data(), name.size());
     });
     EXPECT_STREQ(name.c_str(), "renamed");

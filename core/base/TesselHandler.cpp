@@ -27,8 +27,8 @@ TesselHandler::TesselHandler(Callback* callback, const std::string& name, bool l
 TesselHandler::~TesselHandler() { removeCallbacksAndMessages(false); }
 
 std::shared_ptr<TesselHandler> TesselHandler::getCppMain() {
-    static const auto& handler = *new std::shared_ptr<TesselHandler>(
-        std::make_shared<TesselHandler>(nullptr, std::string("CppMainHandler")));
+    static const auto& handler =
+        *new std::shared_ptr<TesselHandler>(std::make_shared<TesselHandler>(nullptr, "CppMainHandler"));
     return handler;
 }
 

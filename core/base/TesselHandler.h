@@ -3,7 +3,8 @@
 // A handler is owned through a shared pointer; with any other, whatever makes a message throws
 // std::bad_weak_ptr. It keeps neither its looper nor its callback alive. Before the owner drops a handler
 // whose messages use the owner, it calls close() and removeCallbacksAndMessages(true): after that no message
-// runs or comes in, save high-priority ones. The destructor alone can't wait for a running message.
+// runs or comes in, save those that a closed handler still takes. The destructor alone can't wait for a
+// running message.
 #pragma once
 
 #include <atomic>
@@ -74,8 +75,8 @@ public:
     // Removes what is queued, and with wait returns when no message of this handler runs any more, except on
     // the looper's own thread. While a thread waits in here or in the next one, the handler refuses messages.
     void removeCallbacksAndMessages(bool wait);
-    bool
-    waitAllMessagesHandled();  // also for delayed ones. False, without waiting, on the looper's own thread
+    // Also waits for delayed messages. False, without waiting, on the looper's own thread.
+    bool waitAllMessagesHandled();
 
 private:
     friend class TesselCppLooper;

@@ -125,11 +125,10 @@ void TesselLog::printf(LogLevel level, const TesselLogInfo& info, const char* fo
     va_end(arguments);
 }
 
-void TesselLog::printf(LogLevel level, const char* tag, const void* id, const char* file,
-                       const char* function, int line, const char* format, ...) {
+void TesselLog::printf(LogLevel level, const char* tag, const TesselLogInfo& info, const char* format, ...) {
     va_list arguments;
     va_start(arguments, format);
-    vprintfInternal(level, tag, {id, file, function, line}, format, arguments);
+    vprintfInternal(level, tag, info, format, arguments);
     va_end(arguments);
 }
 
@@ -214,8 +213,7 @@ void TesselLog::addCallback(std::shared_ptr<Callback> callback, LogLevel minLeve
 }
 
 void TesselLog::removeCallback(const Callback* callback) {
-    std::shared_ptr<const Callbacks>
-        previous;  // the last reference to the callback may go: not under the lock
+    std::shared_ptr<const Callbacks> previous;  // outlives the lock: the callback may be destroyed with it
     std::lock_guard lock(sinks().mutex);
     previous = sinks().callbacks;
     Callbacks callbacks = *previous;
@@ -268,7 +266,7 @@ std::string TesselLog::makeLogFilePath(const std::string& directory, const std::
 void TesselLog::rivlogPrint(LogLevel level, const char* tag, const char* message) {
     if (level < LogLevel::Verbose || level > LogLevel::Fatal) return;
     const auto rivlogLevel = static_cast<int32_t>(std::min(level, LogLevel::Error));
-    depend::Quillon::getInstance().writeRivlog(rivlogLevel, tag, message);
+    depend::Quillon::getInstance().writeRivlog(rivlogLevel, tag ? tag : kDefaultTag, message);
 }
 
 std::string TesselLog::formatTime(int64_t timeMs) {

@@ -37,9 +37,9 @@ public:
                                                              const char* format, ...);
     __attribute__((format(printf, 3, 4))) static void printf(LogLevel level, const TesselLogInfo& info,
                                                              const char* format, ...);
-    __attribute__((format(printf, 7, 8))) static void printf(LogLevel level, const char* tag, const void* id,
-                                                             const char* file, const char* function, int line,
-                                                             const char* format, ...);
+    __attribute__((format(printf, 4, 5))) static void printf(LogLevel level, const char* tag,
+                                                             const TesselLogInfo& info, const char* format,
+                                                             ...);
 
     // False when no destination would take a line of this level, so that its text need not be made.
     static bool isWanted(LogLevel level);

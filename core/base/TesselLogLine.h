@@ -18,20 +18,13 @@ inline const void* logId(std::integral auto instanceId) {
     return reinterpret_cast<const void*>(static_cast<uintptr_t>(instanceId));
 }
 
-// The name of a source file without its folder and ending.
+// The name of a source file without its ending.
 struct SourceName {
     char text[64]{};
 
     template <size_t N>
-    consteval SourceName(const char (&path)[N]) {
-        size_t length = 0;
-        for (size_t i = 0; path[i] != '\0' && path[i] != '.'; ++i) {
-            if (path[i] == '/')
-                length = 0;
-            else
-                text[length++] = path[i];
-        }
-        while (text[length] != '\0') text[length++] = '\0';
+    consteval SourceName(const char (&file)[N]) {
+        for (size_t i = 0; file[i] != '.' && file[i] != '\0'; ++i) text[i] = file[i];
     }
 };
 template <SourceName name>
@@ -82,8 +75,7 @@ private:
 #define TESSEL_LOGE(id, ...) TESSEL_LOG(Error, id, __VA_ARGS__)
 
 // Reports a broken expectation; the program goes on. The second form adds a message:
-//   if (!onThread) TESSEL_CHECK_FAILED_MSG("mLooper->isCurrentThread()", "doPlay must be called in player
-//   thread");
+//   if (!onThread) TESSEL_CHECK_FAILED_MSG("mLooper->isCurrentThread()", "called on a wrong thread");
 #define TESSEL_CHECK_FAILED(condition) TESSEL_LOG(Fatal, nullptr, "CHECK failed: (%s)", condition)
 #define TESSEL_CHECK_FAILED_MSG(condition, format, ...) \
     TESSEL_LOG(Fatal, nullptr, "CHECK failed: (%s): " format, condition __VA_OPT__(, ) __VA_ARGS__)

@@ -64,8 +64,9 @@ struct LogTest : ::testing::Test {
 
 TEST_F(LogTest, FormsOfLines) {
     TesselLog::addCallback(listener, Level::Debug);
-    TesselLog::printf(Level::Info, nullptr, "%s, %d, %s", "text", 3, "more text");
-    TesselLog::printf(Level::Info, "Tag", reinterpret_cast<void*>(0x10), "File", "function", 7, "text");
+    // Looks like a file, a function, a line and a format.
+    TesselLog::printf(Level::Info, nullptr, "%s, %s, %d, %s", "a", "b", 3, "c");
+    TesselLog::printf(Level::Info, "Tag", {logId(0x10), "File", "function", 7}, "text");
     TESSEL_LOGW(0x20, "%d", 5);
     TESSEL_CHECK_FAILED("a < b");
     TESSEL_CHECK_FAILED_MSG("false", "not supported: %s", "x");
@@ -73,7 +74,7 @@ TEST_F(LogTest, FormsOfLines) {
     { TesselLogStream(Level::Info, "Tag", nullptr, "File", "function", 1).stream() << "pieces " << 1; }
 
     EXPECT_THAT(listener->lines,
-                ElementsAre(EndsWith("] text, 3, more text"), "[0x10,File:7,function] text",
+                ElementsAre(EndsWith("] a, b, 3, c"), "[0x10,File:7,function] text",
                             MatchesRegex("\\[0x20,TesselLogTest:[0-9]+,TestBody\\] 5"),
                             EndsWith("] CHECK failed: (a < b)"),
                             EndsWith("] CHECK failed: (false): not supported: x"), "pieces 1"));

@@ -16,8 +16,7 @@ public:
         int64_t delayMs = 0;
         bool highPriority = false;
         bool blocking = false;
-        const TesselHandler* sender =
-            nullptr;  // when given, refused once this handler is closed or waited for
+        const TesselHandler* sender = nullptr;  // refused once this handler is closed or waited for
     };
 
     virtual ~TesselLooper();
