@@ -32,15 +32,23 @@ constexpr uint8_t kTransIdxMps[64] = {
     45, 46, 47, 48, 49, 50, 51, 52, 53, 54, 55, 56, 57, 58, 59, 60, 61, 62, 62, 63,
 };
 
+constexpr CABAC_CONTEXT make_context(int index, int mps) {
+    CABAC_CONTEXT context = static_cast<uint64_t>(index * 2 + mps) << 56;
+    for (int q = 0; q < 4; ++q) {
+        const uint64_t range = kRangeTabLps[index][q];
+        context |= range << 8 * q | (uint64_t{9} - std::bit_width(range)) << (32 + 4 * q);
+    }
+    return context;
+}
+
 constexpr CABAC_TABLES make_tables() {
     CABAC_TABLES tables = {};
     for (int state = 0; state < 128; ++state) {
         const int index = state >> 1, mps = state & 1;
-        for (int q = 0; q < 4; ++q) tables.lps_range[state][q] = kRangeTabLps[index][q];
-        tables.next_mps[state] = static_cast<uint8_t>(kTransIdxMps[index] * 2 + mps);
-        tables.next_lps[state] = static_cast<uint8_t>(kTransIdxLps[index] * 2 + (index == 0 ? 1 - mps : mps));
+        tables.contexts[state] = make_context(index, mps);
+        tables.next_mps[state] = make_context(kTransIdxMps[index], mps);
+        tables.next_lps[state] = make_context(kTransIdxLps[index], index == 0 ? 1 - mps : mps);
     }
-    for (uint32_t i = 0; i < 32; ++i) tables.lps_shift[i] = static_cast<uint8_t>(6 - std::bit_width(i));
     for (uint64_t range = 256; range < 512; ++range)
         tables.reciprocal[range - 256] = static_cast<uint32_t>(((uint64_t{1} << 34) + range - 1) / range);
     return tables;

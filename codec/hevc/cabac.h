@@ -5,11 +5,15 @@
 #include <cstdint>
 #include <cstring>
 
+// A context variable with what a decision needs of it at hand. For each quarter q of the range's span, the
+// LPS range is in byte q and the shift that brings it to 256 or more in the 4 bits from 32 + 4 * q on; the
+// state, pStateIdx * 2 + valMps, is in the top byte.
+using CABAC_CONTEXT = uint64_t;
+
 struct CABAC_TABLES {
-    uint8_t lps_range[128][4];             // by context state and bits 6 and 7 of the range
-    uint8_t lps_shift[32];                 // what brings such a range to 256 or more, by range >> 3
-    uint8_t next_mps[128], next_lps[128];  // by context state
-    uint32_t reciprocal[256];              // 2^34 / range, rounded up, at range - 256
+    CABAC_CONTEXT contexts[128];                 // by state
+    CABAC_CONTEXT next_mps[128], next_lps[128];  // by the state before the decision
+    uint32_t reciprocal[256];                    // 2^34 / range, rounded up, at range - 256
 };
 extern const CABAC_TABLES hevrix_cabac_tables;
 
@@ -30,26 +34,27 @@ public:
         mLookAhead = 56 - 9;
     }
 
-    // One context-coded bin; state is pStateIdx * 2 + valMps.
-    [[gnu::always_inline]] uint32_t decode(uint8_t& state) {
-        // Both outcomes are worked out and one is selected: many of these decisions cannot be predicted.
-        const CABAC_TABLES& tables = hevrix_cabac_tables;
-        const uint32_t old_state = state;
-        const uint32_t lps = tables.lps_range[old_state][(mRange >> 6) & 3];
+    // One context-coded bin.
+    [[gnu::always_inline]] uint32_t decode(CABAC_CONTEXT& context) {
+        const CABAC_CONTEXT old = context;
+        const uint32_t state = static_cast<uint32_t>(old >> 56);
+        const uint32_t lps = old >> (mRange >> 3 & 24) & 0xFF;
+        const uint32_t lps_shift = old >> 32 >> (mRange >> 4 & 12) & 15;
         const uint32_t mps = mRange - lps;
-        const uint64_t scaled = uint64_t{mps} << kOffsetShift;
         const uint32_t mps_shift = mps >> 8 ^ 1;  // an MPS leaves at least half of the range
-        const uint32_t lps_shift = tables.lps_shift[lps >> 3];
-        // All ones for an LPS.
-        const int64_t is_lps = static_cast<int64_t>(scaled - 1 - mValue) >> 63;
-        const auto select = [is_lps](uint32_t if_mps, uint32_t if_lps) {
-            return if_mps ^ ((if_mps ^ if_lps) & static_cast<uint32_t>(is_lps));
+        const uint64_t scaled = uint64_t{mps} << kOffsetShift;
+
+        // Both outcomes are worked out and one is selected, without a branch: many of these decisions cannot
+        // be predicted. The mask is all ones for an LPS.
+        const uint64_t is_lps = static_cast<uint64_t>(static_cast<int64_t>(scaled - 1 - mValue) >> 63);
+        const auto select = [is_lps](auto if_mps, auto if_lps) {
+            return if_mps ^ ((if_mps ^ if_lps) & static_cast<decltype(if_mps)>(is_lps));
         };
-        mValue -= scaled & static_cast<uint64_t>(is_lps);
+        mValue -= scaled & is_lps;
         mRange = select(mps << mps_shift, lps << lps_shift);
-        state = static_cast<uint8_t>(select(tables.next_mps[old_state], tables.next_lps[old_state]));
+        context = select(hevrix_cabac_tables.next_mps[state], hevrix_cabac_tables.next_lps[state]);
         consume(static_cast<int>(select(mps_shift, lps_shift)));
-        return select(old_state, ~old_state) & 1;
+        return (state ^ static_cast<uint32_t>(is_lps)) & 1;
     }
 
     uint32_t decode_bypass() {

@@ -71,7 +71,7 @@ void start_quantization_group(HEVRIX_CONTEXT* context, int x, int y) {
 
 int decode_cu_qp_delta(HEVRIX_CONTEXT* context) {
     CABAC_ENGINE& cabac = context->cabac;
-    uint8_t* const states = context->ctx_state + CTX_CU_QP_DELTA;
+    CABAC_CONTEXT* const states = context->ctx_state + CTX_CU_QP_DELTA;
     int delta = 0;
     while (delta < 5 && cabac.decode(states[delta > 0])) ++delta;
     if (delta == 5) {
@@ -171,7 +171,7 @@ int decode_transform_unit(HEVRIX_CONTEXT* context, const TRANSFORM_NODE& node, b
 
 int decode_transform_node(HEVRIX_CONTEXT* context, TRANSFORM_NODE node) {
     CABAC_ENGINE& cabac = context->cabac;
-    uint8_t* const states = context->ctx_state;
+    CABAC_CONTEXT* const states = context->ctx_state;
     const SPS& sps = *context->sps;
     const int log2_size = node.log2_size;
     const bool intra_split = context->intra_split_flag && node.depth == 0;
@@ -219,7 +219,7 @@ int decode_transform_node(HEVRIX_CONTEXT* context, TRANSFORM_NODE node) {
 
 int decode_part_mode(HEVRIX_CONTEXT* context) {
     CABAC_ENGINE& cabac = context->cabac;
-    uint8_t* const states = context->ctx_state + CTX_PART_MODE;
+    CABAC_CONTEXT* const states = context->ctx_state + CTX_PART_MODE;
     if (cabac.decode(states[0])) return PART_2Nx2N;
     const bool is_smallest = context->log2_cb_size == context->MinCbLog2SizeY;
     if (context->cu_is_intra) return PART_NxN;
@@ -380,7 +380,7 @@ int decode_intra_cu_header(HEVRIX_CONTEXT* context) {
 // The unit as the syntax has it, up to and with its residual.
 int decode_coding_unit(HEVRIX_CONTEXT* context) {
     CABAC_ENGINE& cabac = context->cabac;
-    uint8_t* const states = context->ctx_state;
+    CABAC_CONTEXT* const states = context->ctx_state;
     const bool is_intra_slice = context->slice->slice_type == SLICE_I;
     const PRED_INFO_UNIT* const left = context->left_grid;
     const PRED_INFO_UNIT* const above = context->above_grid;

@@ -145,10 +145,10 @@ struct alignas(64) HEVRIX_CONTEXT : PICTURE_GEOMETRY {
     int (*ref_progress_wait)(DPB_PICTURE* picture, int column, int line, int kind);
 
     CABAC_ENGINE cabac;
-    uint8_t ctx_state[HEVRIX_NUM_CABAC_CONTEXTS];
-    uint8_t wpp_ctx_storage[HEVRIX_NUM_CABAC_CONTEXTS];
-    uint8_t* wpp_ctx_store;         // where the contexts go after a row's second CTU
-    const uint8_t* wpp_ctx_source;  // where the next row's contexts come from
+    CABAC_CONTEXT ctx_state[HEVRIX_NUM_CABAC_CONTEXTS];
+    CABAC_CONTEXT wpp_ctx_storage[HEVRIX_NUM_CABAC_CONTEXTS];
+    CABAC_CONTEXT* wpp_ctx_store;         // where the contexts go after a row's second CTU
+    const CABAC_CONTEXT* wpp_ctx_source;  // where the next row's contexts come from
 
     // Per picture, owned by the frame context.
     PRED_INFO_UNIT* pred_info_grid;  // grid_stride units per row

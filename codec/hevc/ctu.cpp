@@ -119,7 +119,8 @@ int qx_hevrix_cabac_init_state(HEVRIX_CONTEXT* context) {
         const int value = kInitValues[init_type][i];
         const int slope = (value >> 4) * 5 - 45, offset = ((value & 15) << 3) - 16;
         const int state = std::clamp(((slope * qp) >> 4) + offset, 1, 126);
-        context->ctx_state[i] = static_cast<uint8_t>(state > 63 ? (state - 64) * 2 + 1 : (63 - state) * 2);
+        context->ctx_state[i] =
+            hevrix_cabac_tables.contexts[state > 63 ? (state - 64) * 2 + 1 : (63 - state) * 2];
     }
     return 0;
 }

@@ -28,7 +28,7 @@ int decode_ref_idx(HEVRIX_CONTEXT* context, int num_active) {
 
 MOTION_VECTOR decode_mvd(HEVRIX_CONTEXT* context) {
     CABAC_ENGINE& cabac = context->cabac;
-    uint8_t* const states = context->ctx_state;
+    CABAC_CONTEXT* const states = context->ctx_state;
     bool greater0[2], greater1[2] = {};
     for (bool& flag : greater0) flag = cabac.decode(states[CTX_MVD_GREATER0]);
     for (int i = 0; i < 2; ++i)
@@ -55,7 +55,7 @@ int decode_merge_idx(HEVRIX_CONTEXT* context) {
 // Whether a unit uses the lists 0 and 1, as bits 0 and 1.
 int decode_inter_pred_idc(HEVRIX_CONTEXT* context, int width, int height) {
     if (context->slice->slice_type != SLICE_B) return 1;
-    uint8_t* const states = context->ctx_state + CTX_INTER_PRED_IDC;
+    CABAC_CONTEXT* const states = context->ctx_state + CTX_INTER_PRED_IDC;
     if (width + height != 12 && context->cabac.decode(states[context->ct_depth])) return 3;
     return context->cabac.decode(states[4]) ? 2 : 1;
 }

@@ -151,8 +151,9 @@ struct LAST_POSITION {
 };
 
 // Positions not below the block's size come from damaged streams; the caller refuses them.
-[[gnu::always_inline]] inline LAST_POSITION decode_last_sig_coeff_pos(CABAC_ENGINE& cabac, uint8_t* states,
-                                                                      int component, int log2_size) {
+[[gnu::always_inline]] inline LAST_POSITION decode_last_sig_coeff_pos(CABAC_ENGINE& cabac,
+                                                                      CABAC_CONTEXT* states, int component,
+                                                                      int log2_size) {
     constexpr uint8_t minimum[10] = {0, 1, 2, 3, 4, 6, 8, 12, 16, 24};
     const int offset = component ? 15 : 3 * (log2_size - 2) + ((log2_size - 1) >> 2);
     const int shift = component ? log2_size - 2 : (log2_size + 1) >> 2;
@@ -194,7 +195,7 @@ int decode_residual_coding(HEVRIX_CONTEXT* context, int x0, int y0, int log2_siz
         return 1;
     }
     CABAC_ENGINE cabac = context->cabac;  // a local copy stays in registers
-    uint8_t* const states = context->ctx_state;
+    CABAC_CONTEXT* const states = context->ctx_state;
     const bool is_chroma = component != 0;
     const bool bypass = context->cu_transquant_bypass_flag;
 
@@ -212,7 +213,7 @@ int decode_residual_coding(HEVRIX_CONTEXT* context, int x0, int y0, int log2_siz
 
     int16_t* const coefficients = is_chroma ? context->chroma_coefficients : context->luma_coefficients;
     const bool only_dc = (last_x | last_y) == 0;
-    std::memset(coefficients, 0, size_t{2} << 2 * log2_size);
+    for (int i = 0; i < 1 << 2 * log2_size; i += 16) std::memset(coefficients + i, 0, 32);
 
     const SCALER scaler(context, log2_size, component);
     const int log2_blocks = log2_size - 2;
@@ -223,9 +224,9 @@ int decode_residual_coding(HEVRIX_CONTEXT* context, int x0, int y0, int log2_siz
     const int last_position = kTables.scan_position[scan_idx][2][(last_y & 3) << 2 | (last_x & 3)];
     const bool hide_signs = context->pps->sign_data_hiding_enabled_flag && !bypass;
 
-    uint8_t* const sig_states = states + CTX_SIG_COEFF + (is_chroma ? 27 : 0);
-    uint8_t* const greater1_states = states + CTX_GREATER1 + (is_chroma ? 16 : 0);
-    uint8_t* const greater2_states = states + CTX_GREATER2 + (is_chroma ? 4 : 0);
+    CABAC_CONTEXT* const sig_states = states + CTX_SIG_COEFF + (is_chroma ? 27 : 0);
+    CABAC_CONTEXT* const greater1_states = states + CTX_GREATER1 + (is_chroma ? 16 : 0);
+    CABAC_CONTEXT* const greater2_states = states + CTX_GREATER2 + (is_chroma ? 4 : 0);
 
     uint64_t coded = 0;  // sub-block (x, y) is bit 8 * x + y
     int column_extent = 0, row_extent = 0;
@@ -251,7 +252,7 @@ int decode_residual_coding(HEVRIX_CONTEXT* context, int x0, int y0, int log2_siz
             n = last_position - 1;
         }
         const uint8_t* context_map = kTables.sig_context[scan_idx][log2_size == 2 ? 4 : right + 2 * below];
-        uint8_t* block_states = sig_states;
+        CABAC_CONTEXT* block_states = sig_states;
         if (log2_size > 2) {
             if (is_chroma)
                 block_states += log2_size == 3 ? 9 : 12;
