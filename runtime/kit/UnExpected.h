@@ -1,5 +1,4 @@
-// Checks on threads and events that may hang. They run on the daemon; the reporting hooks record nothing
-// here.
+// Checks on threads and events that may hang. They run on the daemon. The reporting hooks record nothing.
 #pragma once
 
 #include "runtime/kit/Mutex.h"
