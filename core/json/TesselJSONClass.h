@@ -204,3 +204,7 @@ private:
 };
 
 }  // namespace tesselplayer::base
+
+// A record's member that is called like its key: TESSEL_VALUE(int32_t, Threshold, 200);
+#define TESSEL_VALUE(type, key, ...) \
+    JSONValue<type> key { this, #key __VA_OPT__(, ) __VA_ARGS__ }
