@@ -27,8 +27,11 @@ struct FullSample {
         ptrdiff_t stride;
     };
     template <class T>
-    INLINE Strip<T> strip(int x, int y) const {
-        return {samples + y * stride + x, stride};
+    INLINE auto strip(int x, int y) const {
+        if constexpr (std::is_same_v<T, RowPair>)
+            return RowPairStrip<Strip<Row16>>{strip<Row16>(x, y), strip<Row16>(x, y + 1)};
+        else
+            return Strip<T>{samples + y * stride + x, stride};
     }
 
     const int16_t* samples;
@@ -54,7 +57,49 @@ INLINE vec luma_filter(const Sample& s) {
     }
 }
 
-template <int kPhase, bool kVertical>
+// The samples that a filter weights, in the order of its taps. Whole rows come straight from memory; joining
+// halves costs more, so tiles of two rows take what they can from vectors that they have.
+template <class T, int kTaps>
+struct HorizontalSamples {
+    INLINE HorizontalSamples(const int16_t* first, ptrdiff_t row_stride)
+        : at(first - kTaps / 2 + 1), stride(row_stride) {}
+    INLINE void next() {
+        if constexpr (T::kRows == 2 && kTaps == 8) {
+            const vec left = load_words<T>(at, stride).v[0], right = load_words<T>(at + 8, stride).v[0];
+            [&]<int... k>(std::integer_sequence<int, k...>) __attribute__((always_inline)) {
+                ((v[k] = _mm256_alignr_epi8(right, left, 2 * k)), ...);
+            }
+            (std::make_integer_sequence<int, kTaps>());
+        } else {
+            for (int k = 0; k < kTaps; ++k) v[k] = load_words<T>(at + k, stride).v[0];
+        }
+        at += 2 * stride;
+    }
+
+    vec v[kTaps];
+    const int16_t* at;
+    ptrdiff_t stride;
+};
+
+template <class T, int kTaps>
+struct VerticalSamples {
+    INLINE VerticalSamples(const int16_t* first, ptrdiff_t row_stride)
+        : at(first - (kTaps / 2 - 1) * row_stride), stride(row_stride) {
+        if constexpr (T::kRows == 2)
+            for (int k = 2; k < kTaps; ++k) v[k] = row(k - 2);
+    }
+    INLINE void next() {
+        for (int k = 0; k < kTaps; ++k) v[k] = T::kRows == 2 && k < kTaps - 2 ? v[k + 2] : row(k);
+        at += 2 * stride;
+    }
+    INLINE vec row(int k) const { return load_words<T>(at + k * stride, stride).v[0]; }
+
+    vec v[kTaps];
+    const int16_t* at;
+    ptrdiff_t stride;
+};
+
+template <int kPhase, template <class, int> class Samples>
 struct Luma {
     using Tiles = WordTiles;
     Luma(const uint8_t* src, int src_stride) : samples(words(src)), stride(src_stride / 2) {}
@@ -62,25 +107,22 @@ struct Luma {
     template <class T>
     struct Strip {
         INLINE T next() {
-            const vec sum = luma_filter<kPhase>([&](int k) __attribute__((always_inline)) {
-                return load_words<T>(at + k * (kVertical ? stride : 1), stride).v[0];
-            });
-            at += 2 * stride;
-            return {{sum}};
+            samples.next();
+            return {{luma_filter<kPhase>([&](int k)
+                                             __attribute__((always_inline)) { return samples.v[k + 3]; })}};
         }
-        const int16_t* at;
-        ptrdiff_t stride;
+        Samples<T, 8> samples;
     };
     template <class T>
     INLINE Strip<T> strip(int x, int y) const {
-        return {samples + y * stride + x, stride};
+        return {{samples + y * stride + x, stride}};
     }
 
     const int16_t* samples;
     ptrdiff_t stride;
 };
 
-template <bool kVertical>
+template <template <class, int> class Samples>
 struct Chroma {
     using Tiles = WordTiles;
     INLINE Chroma(const uint8_t* src, int src_stride, const int16_t* coef)
@@ -93,21 +135,20 @@ struct Chroma {
         INLINE T next() {
             // All taps are even. Half of their sum takes 16 bits when it is lowered.
             constexpr int kLowered = 8192;
-            const ptrdiff_t step = kVertical ? source.stride : 1;
+            samples.next();
             vec sum = _mm256_set1_epi16(-kLowered);
-            for (int k = 0; k < 4; ++k) {
-                const vec samples = load_words<T>(at + (k - 1) * step, source.stride).v[0];
-                sum = add(sum, _mm256_mullo_epi16(samples, source.taps[k]));
-            }
-            at += 2 * source.stride;
+            for (int k = 0; k < 4; ++k) sum = add(sum, _mm256_mullo_epi16(samples.v[k], source.taps[k]));
             return {{add(_mm256_srai_epi16(sum, 1), _mm256_set1_epi16(kLowered / 2))}};
         }
         const Chroma& source;
-        const int16_t* at;
+        Samples<T, 4> samples;
     };
     template <class T>
-    INLINE Strip<T> strip(int x, int y) const {
-        return {*this, samples + y * stride + x};
+    INLINE auto strip(int x, int y) const {
+        if constexpr (std::is_same_v<T, RowPair>)
+            return RowPairStrip<Strip<Row16>>{strip<Row16>(x, y), strip<Row16>(x, y + 1)};
+        else
+            return Strip<T>{*this, {samples + y * stride + x, stride}};
     }
 
     const int16_t* samples;
@@ -118,16 +159,16 @@ struct Chroma {
 struct Forms : CommonForms<10> {
     using FullSample = ::FullSample;
     template <int kPhase>
-    using LumaH = Luma<kPhase, false>;
+    using LumaH = Luma<kPhase, HorizontalSamples>;
     template <int kPhase>
-    using LumaV = Luma<kPhase, true>;
+    using LumaV = Luma<kPhase, VerticalSamples>;
     template <int kPhase>
-    using LumaSecond = ::LumaSecond<kPhase, WordTiles>;
+    using LumaSecond = ::LumaSecond<kPhase>;
 
-    using ChromaH = Chroma<false>;
-    using ChromaV = Chroma<true>;
-    using ChromaSecond = Second<4, WordTiles>;
-    using ChromaHv = ChromaBoth<ChromaH>;
+    using ChromaH = Chroma<HorizontalSamples>;
+    using ChromaV = Chroma<VerticalSamples>;
+    using ChromaSecond = Second<4>;
+    using ChromaHv = ChromaBoth<ChromaH, WordPairTiles>;
 };
 
 }  // namespace

@@ -162,12 +162,12 @@ struct Forms : CommonForms<8> {
             : Vertical<8>(src, stride, hevrix_luma_taps[kPhase - 1]) {}
     };
     template <int kPhase>
-    using LumaSecond = ::LumaSecond<kPhase, NarrowTiles>;
+    using LumaSecond = ::LumaSecond<kPhase>;
 
     using ChromaH = Horizontal<4>;
     using ChromaV = Vertical<4>;
-    using ChromaSecond = Second<4, NarrowTiles>;
-    using ChromaHv = ChromaBoth<Horizontal<4>>;
+    using ChromaSecond = Second<4>;
+    using ChromaHv = ChromaBoth<Horizontal<4>, NarrowTiles>;
 };
 
 }  // namespace

@@ -9,6 +9,9 @@
 
 #include <immintrin.h>
 
+#include <type_traits>
+#include <utility>
+
 #include "codec/hevc/dsp/inter_kernels.h"
 
 #define INLINE __attribute__((always_inline)) inline
@@ -41,6 +44,23 @@ using Row16 = Tile<16, 1>;   // in order
 using Rows16 = Tile<16, 2>;  // columns 0 to 7 of both rows, then 8 to 15
 using Rows8 = Tile<8, 2>;    // both rows
 
+// Two rows of 16 columns in order, as two strips of Row16 give them.
+struct RowPair {
+    static constexpr int kColumns = 16, kRows = 2, kVectors = 2;
+    vec v[kVectors];
+};
+template <class Strip>
+struct RowPairStrip {
+    INLINE RowPair next() { return {{even.next().v[0], odd.next().v[0]}}; }
+    Strip even, odd;
+};
+
+// The tile that begins one row below the first of two that follow each other.
+INLINE Rows8 one_row_down(const Rows8& rows, const Rows8& below) {
+    return {{_mm256_permute2x128_si256(rows.v[0], below.v[0], 0x21)}};
+}
+INLINE RowPair one_row_down(const RowPair& rows, const RowPair& below) { return {{rows.v[1], below.v[0]}}; }
+
 // Where the upper half of a tile's first vector begins, in values from the lower one.
 template <class T>
 INLINE ptrdiff_t upper_half(ptrdiff_t stride) {
@@ -61,7 +81,10 @@ INLINE T load_words(const int16_t* from, ptrdiff_t stride) {
 
 template <class T>
 INLINE void store_words(int16_t* to, ptrdiff_t stride, const T& tile) {
-    if constexpr (T::kColumns == 16 && T::kRows == 1) {
+    if constexpr (std::is_same_v<T, RowPair>) {
+        store(to, tile.v[0]);
+        store(to + stride, tile.v[1]);
+    } else if constexpr (T::kColumns == 16 && T::kRows == 1) {
         store(to, tile.v[0]);
     } else {
         for (int i = 0; i < T::kVectors; ++i)
@@ -78,8 +101,10 @@ INLINE void store_samples(uint8_t* to, ptrdiff_t stride, T tile) {
         store_words(reinterpret_cast<int16_t*>(to), stride / 2, tile);
     } else {
         const vec packed = _mm256_packus_epi16(tile.v[0], tile.v[T::kVectors - 1]);
-        if constexpr (T::kRows == 1) {
-            static_assert(T::kVectors == 2);
+        if constexpr (T::kColumns == 16 && T::kRows == 1) {
+            _mm_storeu_si128(reinterpret_cast<__m128i*>(to),
+                             _mm256_castsi256_si128(_mm256_permute4x64_epi64(packed, 0x08)));
+        } else if constexpr (T::kRows == 1) {
             store(to, packed);
         } else if constexpr (T::kColumns == 16) {
             store_halves(to, to + stride, packed);
@@ -117,6 +142,18 @@ struct NarrowTiles {
         run(Rows8{});
     }
 };
+struct WordPairTiles {
+    template <class Run>
+    INLINE static void choose(int width, const Run& run) {
+        if ((width + 7) & 8)
+            run(Rows8{});
+        else
+            run(RowPair{});
+    }
+};
+
+template <class Source, class T>
+using StripOf = decltype(std::declval<const Source&>().template strip<T>(0, 0));
 
 template <class Source, class Write>
 INLINE void predict(int width, int height, const Source& source, const Write& write) {
@@ -188,9 +225,9 @@ INLINE void set_word_taps(vec (&taps)[kTaps / 2], const int16_t* coef) {
 
 // The vertical stage. Phase 2 can exceed 16 bits, where packing saturates it. Where that would change a
 // sample, the caller takes values that are less by kLowered.
-template <int kTaps, class TilesFor, int kLowered = 0>
+template <int kTaps, int kLowered = 0>
 struct Second {
-    using Tiles = TilesFor;
+    using Tiles = WordTiles;
     INLINE Second(const int16_t* first, int first_stride, const int16_t* coef)
         : values(first), stride(first_stride) {
         set_word_taps<kTaps>(taps, coef);
@@ -206,12 +243,11 @@ struct Second {
             return {{window.filter(source.taps)}};
         }
         INLINE void push() {
-            window.push(row(at), row(at + source.stride));
+            vec row = load_words<T>(at, source.stride).v[0];
+            // Every second tap of phase 2 makes half of the filter's gain.
+            if constexpr (kLowered != 0) row = _mm256_sub_epi16(row, _mm256_set1_epi16(2 * kLowered));
+            window.push(row, load_words<T>(at + source.stride, source.stride).v[0]);
             at += 2 * source.stride;
-        }
-        INLINE vec row(const int16_t* from) const {
-            const vec words = load_words<T>(from, source.stride).v[0];
-            return kLowered == 0 ? words : _mm256_sub_epi16(words, _mm256_set1_epi16(kLowered));
         }
 
         const Second& source;
@@ -228,33 +264,32 @@ struct Second {
     vec taps[kTaps / 2];
 };
 
-template <int kPhase, class TilesFor>
-struct LumaSecond : Second<8, TilesFor> {
+template <int kPhase>
+struct LumaSecond : Second<8> {
     INLINE LumaSecond(const int16_t* first, int first_stride)
-        : Second<8, TilesFor>(first, first_stride, hevrix_luma_taps[kPhase - 1]) {}
+        : Second<8>(first, first_stride, hevrix_luma_taps[kPhase - 1]) {}
 };
 
 // How much the values of a source have to be lowered to be exact, and the source that does so.
 template <class Source>
 constexpr int kLowering = 0;
-template <class TilesFor>
-constexpr int kLowering<LumaSecond<2, TilesFor>> = 8192;
+template <>
+constexpr int kLowering<LumaSecond<2>> = 8192;
 
 template <class Source>
 INLINE const Source& exact(const Source& source) {
     return source;
 }
-template <class TilesFor>
-INLINE auto exact(const LumaSecond<2, TilesFor>& source) {
-    return Second<8, TilesFor, kLowering<LumaSecond<2, TilesFor>>>(
-        source.values, static_cast<int>(source.stride), hevrix_luma_taps[1]);
+INLINE auto exact(const LumaSecond<2>& source) {
+    return Second<8, kLowering<LumaSecond<2>>>(source.values, static_cast<int>(source.stride),
+                                               hevrix_luma_taps[1]);
 }
 
-// Both stages for chroma. The horizontal one gives two rows at a time, of which the vertical one needs all
-// pairs.
-template <class Horizontal>
+// Both stages for chroma, the horizontal one on the fly. It gives two rows at a time, while the vertical one
+// takes every row with the next.
+template <class Horizontal, class TilesFor>
 struct ChromaBoth {
-    using Tiles = NarrowTiles;
+    using Tiles = TilesFor;
     INLINE ChromaBoth(const uint8_t* src, int stride, int, int, int fx, int fy)
         : horizontal(src, stride, hevrix_chroma_taps[fx - 1]) {
         set_word_taps<4>(taps, hevrix_chroma_taps[fy - 1]);
@@ -263,22 +298,25 @@ struct ChromaBoth {
     template <class T>
     struct Strip {
         INLINE Strip(const ChromaBoth& from, int x, int y)
-            : source(from), rows(from.horizontal.template strip<T>(x, y)) {
-            const vec above = from.horizontal.template strip<T>(x, y - 1).next().v[0];
-            last = rows.next().v[0];
-            window.push(above, last);
+            : source(from), horizontal(from.horizontal.template strip<T>(x, y)), rows(horizontal.next()) {
+            const T above = from.horizontal.template strip<T>(x, y - 1).next();
+            for (int i = 0; i < T::kVectors; ++i) window[i].push(above.v[i], rows.v[i]);
         }
         INLINE T next() {
-            const vec rows23 = rows.next().v[0];
-            window.push(_mm256_permute2x128_si256(last, rows23, 0x21), rows23);
-            last = rows23;
-            return {{window.filter(source.taps)}};
+            const T below = horizontal.next(), between = one_row_down(rows, below);
+            T result;
+            for (int i = 0; i < T::kVectors; ++i) {
+                window[i].push(between.v[i], below.v[i]);
+                result.v[i] = window[i].filter(source.taps);
+            }
+            rows = below;
+            return result;
         }
 
         const ChromaBoth& source;
-        typename Horizontal::template Strip<T> rows;
-        vec last;
-        WordWindow<4> window;
+        StripOf<Horizontal, T> horizontal;
+        T rows;
+        WordWindow<4> window[T::kVectors];
     };
     template <class T>
     INLINE Strip<T> strip(int x, int y) const {
@@ -301,7 +339,7 @@ struct Finished {
             for (vec& v : tile.v) v = finish(v);
             return tile;
         }
-        typename Source::template Strip<T> strip;
+        StripOf<Source, T> strip;
         const Finish& finish;
     };
     template <class T>
@@ -328,8 +366,8 @@ struct Joined {
             for (int i = 0; i < T::kVectors; ++i) one.v[i] = join(one.v[i], other.v[i]);
             return one;
         }
-        typename A::template Strip<T> a;
-        typename B::template Strip<T> b;
+        StripOf<A, T> a;
+        StripOf<B, T> b;
         const Join& join;
     };
     template <class T>
