@@ -27,11 +27,8 @@ struct FullSample {
         ptrdiff_t stride;
     };
     template <class T>
-    INLINE auto strip(int x, int y) const {
-        if constexpr (std::is_same_v<T, RowPair>)
-            return RowPairStrip<Strip<Row16>>{strip<Row16>(x, y), strip<Row16>(x, y + 1)};
-        else
-            return Strip<T>{samples + y * stride + x, stride};
+    INLINE Strip<T> strip(int x, int y) const {
+        return {samples + y * stride + x, stride};
     }
 
     const int16_t* samples;
@@ -144,11 +141,8 @@ struct Chroma {
         Samples<T, 4> samples;
     };
     template <class T>
-    INLINE auto strip(int x, int y) const {
-        if constexpr (std::is_same_v<T, RowPair>)
-            return RowPairStrip<Strip<Row16>>{strip<Row16>(x, y), strip<Row16>(x, y + 1)};
-        else
-            return Strip<T>{*this, {samples + y * stride + x, stride}};
+    INLINE Strip<T> strip(int x, int y) const {
+        return {*this, {samples + y * stride + x, stride}};
     }
 
     const int16_t* samples;

@@ -23,9 +23,14 @@ struct FullSample {
     template <class T>
     struct Strip {
         INLINE T next() {
+            T tile;
+            if constexpr (std::is_same_v<T, Row16>) {
+                const __m128i row = _mm_loadu_si128(reinterpret_cast<const __m128i*>(at));
+                at += 2 * stride;
+                return {{_mm256_slli_epi16(_mm256_cvtepu8_epi16(row), 6)}};
+            }
             const vec row = load_bytes<T>(at, stride), zero = _mm256_setzero_si256();
             at += 2 * stride;
-            T tile;
             tile.v[0] = _mm256_srli_epi16(_mm256_unpacklo_epi8(zero, row), 2);
             if constexpr (T::kVectors == 2) tile.v[1] = _mm256_srli_epi16(_mm256_unpackhi_epi8(zero, row), 2);
             return tile;
@@ -54,7 +59,9 @@ struct Horizontal {
     struct Strip {
         INLINE T next() {
             T tile;
-            if constexpr (T::kRows == 1) {
+            if constexpr (std::is_same_v<T, Row16>) {
+                tile.v[0] = eight_columns(load_halves(at, at + 8));
+            } else if constexpr (T::kRows == 1) {
                 // A load at each tap filters every second column.
                 const vec even = every_second(at), odd = every_second(at + 1);
                 tile.v[0] = _mm256_unpacklo_epi16(even, odd);
@@ -127,10 +134,19 @@ struct Vertical {
         }
         INLINE void push() {
             for (int i = 1; i < kPairs; ++i) window[i - 1] = window[i];
-            const vec row = load_bytes<T>(at, source.stride);
-            const vec next_row = load_bytes<T>(at + source.stride, source.stride);
-            window[kPairs - 1].v[0] = _mm256_unpacklo_epi8(row, next_row);
-            if constexpr (T::kVectors == 2) window[kPairs - 1].v[1] = _mm256_unpackhi_epi8(row, next_row);
+            T& pairs = window[kPairs - 1];
+            if constexpr (std::is_same_v<T, Row16>) {
+                const __m128i row = _mm_loadu_si128(reinterpret_cast<const __m128i*>(at));
+                const __m128i next_row =
+                    _mm_loadu_si128(reinterpret_cast<const __m128i*>(at + source.stride));
+                pairs.v[0] = _mm256_inserti128_si256(_mm256_castsi128_si256(_mm_unpacklo_epi8(row, next_row)),
+                                                     _mm_unpackhi_epi8(row, next_row), 1);
+            } else {
+                const vec row = load_bytes<T>(at, source.stride);
+                const vec next_row = load_bytes<T>(at + source.stride, source.stride);
+                pairs.v[0] = _mm256_unpacklo_epi8(row, next_row);
+                if constexpr (T::kVectors == 2) pairs.v[1] = _mm256_unpackhi_epi8(row, next_row);
+            }
             at += 2 * source.stride;
         }
 
@@ -167,7 +183,7 @@ struct Forms : CommonForms<8> {
     using ChromaH = Horizontal<4>;
     using ChromaV = Vertical<4>;
     using ChromaSecond = Second<4>;
-    using ChromaHv = ChromaBoth<Horizontal<4>, NarrowTiles>;
+    using ChromaHv = ChromaBoth<Horizontal<4>, WordPairTiles>;
 };
 
 }  // namespace

@@ -49,12 +49,6 @@ struct RowPair {
     static constexpr int kColumns = 16, kRows = 2, kVectors = 2;
     vec v[kVectors];
 };
-template <class Strip>
-struct RowPairStrip {
-    INLINE RowPair next() { return {{even.next().v[0], odd.next().v[0]}}; }
-    Strip even, odd;
-};
-
 // The tile that begins one row below the first of two that follow each other.
 INLINE Rows8 one_row_down(const Rows8& rows, const Rows8& below) {
     return {{_mm256_permute2x128_si256(rows.v[0], below.v[0], 0x21)}};
@@ -100,10 +94,11 @@ INLINE void store_samples(uint8_t* to, ptrdiff_t stride, T tile) {
             v = _mm256_min_epi16(_mm256_max_epi16(v, _mm256_setzero_si256()), _mm256_set1_epi16(1023));
         store_words(reinterpret_cast<int16_t*>(to), stride / 2, tile);
     } else {
-        const vec packed = _mm256_packus_epi16(tile.v[0], tile.v[T::kVectors - 1]);
+        vec packed = _mm256_packus_epi16(tile.v[0], tile.v[T::kVectors - 1]);
+        if constexpr (std::is_same_v<T, RowPair> || std::is_same_v<T, Row16>)
+            packed = _mm256_permute4x64_epi64(packed, _MM_SHUFFLE(3, 1, 2, 0));
         if constexpr (T::kColumns == 16 && T::kRows == 1) {
-            _mm_storeu_si128(reinterpret_cast<__m128i*>(to),
-                             _mm256_castsi256_si128(_mm256_permute4x64_epi64(packed, 0x08)));
+            _mm_storeu_si128(reinterpret_cast<__m128i*>(to), _mm256_castsi256_si128(packed));
         } else if constexpr (T::kRows == 1) {
             store(to, packed);
         } else if constexpr (T::kColumns == 16) {
@@ -152,8 +147,24 @@ struct WordPairTiles {
     }
 };
 
-template <class Source, class T>
-using StripOf = decltype(std::declval<const Source&>().template strip<T>(0, 0));
+// Sources need not know about row pairs: two strips of rows make one, unless the source says kGivesRowPairs.
+template <class Strip>
+struct RowPairStrip {
+    INLINE RowPair next() { return {{even.next().v[0], odd.next().v[0]}}; }
+    Strip even, odd;
+};
+template <class T, class Source>
+INLINE auto strip_of(const Source& source, int x, int y) {
+    if constexpr (std::is_same_v<T, RowPair> && !requires { Source::kGivesRowPairs; }) {
+        using Strip = decltype(source.template strip<Row16>(x, y));
+        return RowPairStrip<Strip>{source.template strip<Row16>(x, y),
+                                   source.template strip<Row16>(x, y + 1)};
+    } else {
+        return source.template strip<T>(x, y);
+    }
+}
+template <class T, class Source>
+using StripOf = decltype(strip_of<T>(std::declval<const Source&>(), 0, 0));
 
 template <class Source, class Write>
 INLINE void predict(int width, int height, const Source& source, const Write& write) {
@@ -161,7 +172,7 @@ INLINE void predict(int width, int height, const Source& source, const Write& wr
         width, [&]<class T>(T) __attribute__((always_inline)) {
             for (int x = 0; x < width; x += T::kColumns) {
                 for (int first = 0; first < 2; first += T::kRows) {
-                    auto strip = source.template strip<T>(x, first);
+                    auto strip = strip_of<T>(source, x, first);
                     for (int y = first; y < height; y += 2) write(x, y, strip.next());
                 }
             }
@@ -290,6 +301,7 @@ INLINE auto exact(const LumaSecond<2>& source) {
 template <class Horizontal, class TilesFor>
 struct ChromaBoth {
     using Tiles = TilesFor;
+    static constexpr bool kGivesRowPairs = true;
     INLINE ChromaBoth(const uint8_t* src, int stride, int, int, int fx, int fy)
         : horizontal(src, stride, hevrix_chroma_taps[fx - 1]) {
         set_word_taps<4>(taps, hevrix_chroma_taps[fy - 1]);
@@ -298,8 +310,8 @@ struct ChromaBoth {
     template <class T>
     struct Strip {
         INLINE Strip(const ChromaBoth& from, int x, int y)
-            : source(from), horizontal(from.horizontal.template strip<T>(x, y)), rows(horizontal.next()) {
-            const T above = from.horizontal.template strip<T>(x, y - 1).next();
+            : source(from), horizontal(strip_of<T>(from.horizontal, x, y)), rows(horizontal.next()) {
+            const T above = strip_of<T>(from.horizontal, x, y - 1).next();
             for (int i = 0; i < T::kVectors; ++i) window[i].push(above.v[i], rows.v[i]);
         }
         INLINE T next() {
@@ -314,7 +326,7 @@ struct ChromaBoth {
         }
 
         const ChromaBoth& source;
-        StripOf<Horizontal, T> horizontal;
+        StripOf<T, Horizontal> horizontal;
         T rows;
         WordWindow<4> window[T::kVectors];
     };
@@ -331,6 +343,7 @@ struct ChromaBoth {
 template <class Source, class Finish>
 struct Finished {
     using Tiles = typename Source::Tiles;
+    static constexpr bool kGivesRowPairs = true;
 
     template <class T>
     struct Strip {
@@ -339,12 +352,12 @@ struct Finished {
             for (vec& v : tile.v) v = finish(v);
             return tile;
         }
-        StripOf<Source, T> strip;
+        StripOf<T, Source> strip;
         const Finish& finish;
     };
     template <class T>
     INLINE Strip<T> strip(int x, int y) const {
-        return {source.template strip<T>(x, y), finish};
+        return {strip_of<T>(source, x, y), finish};
     }
 
     const Source& source;
@@ -357,6 +370,7 @@ Finished(const Source&, const Finish&) -> Finished<Source, Finish>;
 template <class A, class B, class Join>
 struct Joined {
     using Tiles = typename A::Tiles;
+    static constexpr bool kGivesRowPairs = true;
 
     template <class T>
     struct Strip {
@@ -366,13 +380,13 @@ struct Joined {
             for (int i = 0; i < T::kVectors; ++i) one.v[i] = join(one.v[i], other.v[i]);
             return one;
         }
-        StripOf<A, T> a;
-        StripOf<B, T> b;
+        StripOf<T, A> a;
+        StripOf<T, B> b;
         const Join& join;
     };
     template <class T>
     INLINE Strip<T> strip(int x, int y) const {
-        return {a.template strip<T>(x, y), b.template strip<T>(x, y), join};
+        return {strip_of<T>(a, x, y), strip_of<T>(b, x, y), join};
     }
 
     const A& a;
@@ -427,6 +441,17 @@ struct CommonForms {
             return _mm256_add_epi16(rounded, _mm256_set1_epi16(kLowering<A> >> kShift));
         };
         write_samples(dst, stride, width, height, Joined{exact(a), b, average});
+    }
+
+    // The rows that two vertical stages keep do not fit the registers.
+    template <class Horizontal, class Tiles>
+    static INLINE void write_bi(uint8_t* dst, int stride, int width, int height,
+                                const ChromaBoth<Horizontal, Tiles>& a,
+                                const ChromaBoth<Horizontal, Tiles>& b) {
+        constexpr int kStride = 64;
+        int16_t other[kStride * kStride];
+        write_interm(other, kStride, width, height, b);
+        write_bi(dst, stride, width, height, a, Intermediate(other, kStride));
     }
 
     template <class Source>
