@@ -54,21 +54,26 @@ INLINE vec luma_filter(const Sample& s) {
     }
 }
 
-// The samples that a filter weights, in the order of its taps. Whole rows come straight from memory; joining
-// halves costs more, so tiles of two rows take what they can from vectors that they have.
+// The samples that a filter weights, in the order of its taps. Loads are the bottleneck of horizontal luma
+// filters, so they shift a part of their samples out of others. Joining two rows costs more than that, hence
+// all of them.
 template <class T, int kTaps>
 struct HorizontalSamples {
     INLINE HorizontalSamples(const int16_t* first, ptrdiff_t row_stride)
         : at(first - kTaps / 2 + 1), stride(row_stride) {}
     INLINE void next() {
-        if constexpr (T::kRows == 2 && kTaps == 8) {
-            const vec left = load_words<T>(at, stride).v[0], right = load_words<T>(at + 8, stride).v[0];
+        const auto load_from = [&](int k) __attribute__((always_inline)) {
+            return load_words<T>(at + k, stride).v[0];
+        };
+        if constexpr (kTaps == 8) {
+            const vec left = load_from(0), right = load_from(8);
             [&]<int... k>(std::integer_sequence<int, k...>) __attribute__((always_inline)) {
-                ((v[k] = _mm256_alignr_epi8(right, left, 2 * k)), ...);
+                ((v[k] = T::kRows == 2 || k % 2 ? _mm256_alignr_epi8(right, left, 2 * k) : load_from(k)),
+                 ...);
             }
             (std::make_integer_sequence<int, kTaps>());
         } else {
-            for (int k = 0; k < kTaps; ++k) v[k] = load_words<T>(at + k, stride).v[0];
+            for (int k = 0; k < kTaps; ++k) v[k] = load_from(k);
         }
         at += 2 * stride;
     }
