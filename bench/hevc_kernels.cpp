@@ -3,10 +3,10 @@
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <functional>
 #include <string>
-#include <vector>
 
 #include "codec/hevc/dsp/dsp.h"
 
@@ -33,18 +33,19 @@ Tables install(int bit_depth, bool vector) {
 struct Blocks {
     static constexpr int kStride = 256;  // samples
 
-    explicit Blocks(int bit_depth)
-        : depth(bit_depth), plane(2 * kStride * 160), dst(plane.size()), words(kStride * 160) {
+    explicit Blocks(int bit_depth) : depth(bit_depth) {
         for (size_t i = 0; i < plane.size(); ++i)
             plane[i] = static_cast<uint8_t>(depth == 8 || i % 2 == 0 ? i * 2654435761u >> 24 : i % 4);
         for (size_t i = 0; i < words.size(); ++i) words[i] = static_cast<int16_t>(i * 2654435761u >> 19);
     }
     int stride() const { return kStride * (depth > 8 ? 2 : 1); }
-    const uint8_t* src() const { return plane.data() + 40 * stride() + 64; }
+    const uint8_t* src() const { return plane.data() + 40 * stride() + column * stride() / kStride; }
+    // References lie anywhere, blocks do not: many loads cross cache lines, and stores few.
+    void move_reference() { column = 64 + (column + 7) % 64; }
 
-    int depth;
-    std::vector<uint8_t> plane, dst;
-    std::vector<int16_t> words;
+    int depth, column = 64;
+    alignas(64) std::array<uint8_t, 2 * kStride * 160> plane, dst{};
+    alignas(64) std::array<int16_t, kStride * 160> words;
 };
 
 using Call = std::function<void(const Tables&, Blocks&, int size)>;
@@ -60,6 +61,7 @@ void add(const std::string& name, std::initializer_list<int> sizes, const Call& 
                     const Tables tables = install(depth, vector);
                     Blocks blocks(depth);
                     for (auto _ : state) {
+                        blocks.move_reference();
                         call(tables, blocks, size);
                         benchmark::ClobberMemory();
                     }

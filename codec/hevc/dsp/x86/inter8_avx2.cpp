@@ -62,10 +62,7 @@ struct Horizontal {
             if constexpr (std::is_same_v<T, Row16>) {
                 tile.v[0] = eight_columns(load_halves(at, at + 8));
             } else if constexpr (T::kRows == 1) {
-                // A load at each tap filters every second column.
-                const vec even = every_second(at), odd = every_second(at + 1);
-                tile.v[0] = _mm256_unpacklo_epi16(even, odd);
-                tile.v[1] = _mm256_unpackhi_epi16(even, odd);
+                tile = whole_row();
             } else {
                 for (int i = 0; i < T::kVectors; ++i)
                     tile.v[i] = eight_columns(load_halves(at + 8 * i, at + 8 * i + source.stride));
@@ -74,11 +71,20 @@ struct Horizontal {
             return tile;
         }
 
-        INLINE vec every_second(const uint8_t* from) const {
-            vec sum = _mm256_maddubs_epi16(load(from), source.taps[0]);
-            for (int i = 1; i < kTaps / 2; ++i)
-                sum = _mm256_add_epi16(sum, _mm256_maddubs_epi16(load(from + 2 * i), source.taps[i]));
-            return sum;
+        // The samples from each tap's place on, taken in pairs, filter every second column. Loads are the
+        // bottleneck, so the odd columns shift theirs out of two of them.
+        INLINE T whole_row() const {
+            const vec left = load(at), right = load(at + 16);
+            vec even = _mm256_setzero_si256(), odd = even;
+            [&]<int... i>(std::integer_sequence<int, i...>) __attribute__((always_inline)) {
+                ((even = _mm256_add_epi16(even, _mm256_maddubs_epi16(load(at + 2 * i), source.taps[i]))),
+                 ...);
+                ((odd = _mm256_add_epi16(
+                      odd, _mm256_maddubs_epi16(_mm256_alignr_epi8(right, left, 2 * i + 1), source.taps[i]))),
+                 ...);
+            }
+            (std::make_integer_sequence<int, kTaps / 2>());
+            return {{_mm256_unpacklo_epi16(even, odd), _mm256_unpackhi_epi16(even, odd)}};
         }
         INLINE vec eight_columns(vec row) const {
             const vec neighbours = _mm256_setr_epi8(0, 1, 1, 2, 2, 3, 3, 4, 4, 5, 5, 6, 6, 7, 7, 8,  //
