@@ -7,6 +7,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "core/base/TesselSnapshot.h"
 #include "core/json/TesselJSONClass.h"
@@ -39,7 +40,9 @@ public:
     // The settings under "sdk_params" over those for every line, never null. The first caller has them read
     // from the document, so lines that nobody plays cost next to nothing. Any thread.
     std::shared_ptr<const StreamDataResolutionLevelSDKParam> getSDKParam() const;
-    void setSDKParam(std::shared_ptr<const StreamDataResolutionLevelSDKParam> settings);
+    void setSDKParam(std::shared_ptr<const StreamDataResolutionLevelSDKParam> settings) {
+        mAssignedSDKParam = std::move(settings);
+    }
     void setCommonSDKParams(const base::TesselJSONObject& settings);
 
     int64_t fromJSON(const base::TesselJSONObject& object) override;  // an empty object changes nothing
@@ -47,8 +50,11 @@ public:
     void clear() override;
 
 private:
+    void forgetSDKParam();
+
     base::TesselJSONObject mCommonSDKParams;
-    mutable base::TesselSnapshot<StreamDataResolutionLevelSDKParam> mSDKParam;  // null until asked for
+    std::shared_ptr<const StreamDataResolutionLevelSDKParam> mAssignedSDKParam;
+    mutable base::TesselSnapshot<StreamDataResolutionLevelSDKParam> mReadSDKParam;  // null until asked for
 };
 
 class StreamDataResolution : public base::TesselJSONRecord<StreamDataResolution> {
@@ -57,6 +63,8 @@ public:
 
     StreamDataResolutionLevel main{this, "main"};
     StreamDataResolutionLevel backup{this, "backup"};
+
+    TesselResolution getResolution() const { return resolutionFromString(name()); }
 
     // Any other level gives the main line.
     const StreamDataResolutionLevel& at(TesselLevel level) const;

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 #include <utility>
@@ -83,8 +84,8 @@ public:
     static const std::pair<std::string, std::string>& getDefaultURLInfo();
 
 private:
-    template <class Change>
-    void publish(Change&& change);
+    // Changes a copy of the record and publishes it if the change says so.
+    bool change(const std::function<bool(TesselStreamInfo&)>& apply);
 
     base::TesselSnapshot<TesselStreamInfo> mInfo;
 };

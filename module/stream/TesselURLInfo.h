@@ -55,4 +55,7 @@ private:
     Values mHeaders;
 };
 
+// The address under which the local transport proxy plays a URL.
+std::string getLocalPlayUrl(const std::string& url);
+
 }  // namespace tesselplayer::module
