@@ -232,29 +232,34 @@ struct halves {
     vector first[dct_basis<n>::vectors], last[dct_basis<n>::vectors];
 };
 
+// Two lines at a time share the loads of the basis functions.
 template <int n, int shift>
-INLINE halves<n> transform_line(const pair_groups<n>& in, int groups, int line) {
+INLINE void transform_lines(halves<n> out[2], const pair_groups<n>& in, int groups, int first, int second) {
     constexpr int vectors = dct_basis<n>::vectors;
-    vector even[vectors], odd[vectors];
-    for (int v = 0; v < vectors; ++v) {
-        even[v] = _mm256_set1_epi32(1 << (shift - 1));
-        odd[v] = _mm256_setzero_si256();
-    }
-    for (int g = 0; g < groups; ++g) {
-        const vector even_pair = _mm256_set1_epi32(in.pairs[g][0][line]);
-        const vector odd_pair = _mm256_set1_epi32(in.pairs[g][1][line]);
+    const int lines[2] = {first, second};
+    vector even[2][vectors], odd[2][vectors];
+    for (int i = 0; i < 2; ++i)
         for (int v = 0; v < vectors; ++v) {
-            even[v] =
-                _mm256_add_epi32(even[v], _mm256_madd_epi16(even_pair, load(kDctBasis<n>.pairs[g][0][v])));
-            odd[v] = _mm256_add_epi32(odd[v], _mm256_madd_epi16(odd_pair, load(kDctBasis<n>.pairs[g][1][v])));
+            even[i][v] = _mm256_set1_epi32(1 << (shift - 1));
+            odd[i][v] = _mm256_setzero_si256();
+        }
+    for (int g = 0; g < groups; ++g) {
+        const auto& basis = kDctBasis<n>.pairs[g];
+        for (int i = 0; i < 2; ++i) {
+            const vector even_pair = _mm256_set1_epi32(in.pairs[g][0][lines[i]]);
+            const vector odd_pair = _mm256_set1_epi32(in.pairs[g][1][lines[i]]);
+            for (int v = 0; v < vectors; ++v) {
+                even[i][v] = _mm256_add_epi32(even[i][v], _mm256_madd_epi16(even_pair, load(basis[0][v])));
+                odd[i][v] = _mm256_add_epi32(odd[i][v], _mm256_madd_epi16(odd_pair, load(basis[1][v])));
+            }
         }
     }
-    halves<n> out;
-    for (int v = 0; v < vectors; ++v) {
-        out.first[v] = _mm256_srai_epi32(_mm256_add_epi32(even[v], odd[v]), shift);
-        if constexpr (n > 8) out.last[v] = _mm256_srai_epi32(_mm256_sub_epi32(even[v], odd[v]), shift);
-    }
-    return out;
+    for (int i = 0; i < 2; ++i)
+        for (int v = 0; v < vectors; ++v) {
+            out[i].first[v] = _mm256_srai_epi32(_mm256_add_epi32(even[i][v], odd[i][v]), shift);
+            if constexpr (n > 8)
+                out[i].last[v] = _mm256_srai_epi32(_mm256_sub_epi32(even[i][v], odd[i][v]), shift);
+        }
 }
 
 // The coefficient rows as groups for the vertical pass; columns beyond the extent may be left out.
@@ -292,30 +297,31 @@ INLINE void pair_lines(int32_t* out, const halves<n>& a, const halves<n>& b) {
 }
 
 template <int depth, int n>
-INLINE void add_lines(uint8_t* dst, int stride, const pair_groups<n>& lines, int groups) {
-    constexpr int shift = 20 - depth;
+INLINE void add_line(uint8_t* dst, const halves<n>& line) {
     const __m128i same = _mm_setr_epi8(0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15);
     const __m128i reversed = _mm_setr_epi8(14, 15, 12, 13, 10, 11, 8, 9, 6, 7, 4, 5, 2, 3, 0, 1);
-    if constexpr (n == 8) {
-        for (int y = 0; y < n; y += 2, dst += 2 * stride) {
-            const vector a = transform_line<n, shift>(lines, groups, y).first[0];
-            const vector b = transform_line<n, shift>(lines, groups, y + 1).first[0];
-            add_rows8<depth>(dst, stride, _mm256_permute4x64_epi64(_mm256_packs_epi32(a, b), 0xd8));
-        }
-    } else if constexpr (n == 16) {
-        for (int y = 0; y < n; ++y, dst += stride) {
-            const halves<n> line = transform_line<n, shift>(lines, groups, y);
-            const vector both =
-                _mm256_permute4x64_epi64(_mm256_packs_epi32(line.first[0], line.last[0]), 0xd8);
-            add_row16<depth>(dst, _mm256_shuffle_epi8(both, _mm256_set_m128i(reversed, same)));
-        }
+    if constexpr (n == 16) {
+        const vector both = _mm256_permute4x64_epi64(_mm256_packs_epi32(line.first[0], line.last[0]), 0xd8);
+        add_row16<depth>(dst, _mm256_shuffle_epi8(both, _mm256_set_m128i(reversed, same)));
     } else {
-        for (int y = 0; y < n; ++y, dst += stride) {
-            const halves<n> line = transform_line<n, shift>(lines, groups, y);
-            add_row16<depth>(dst, _mm256_packs_epi32(line.first[0], line.first[1]));
-            const vector last = _mm256_shuffle_epi8(_mm256_packs_epi32(line.last[0], line.last[1]),
-                                                    _mm256_broadcastsi128_si256(reversed));
-            add_row16<depth>(dst + 16 * kSampleBytes<depth>, _mm256_permute4x64_epi64(last, 0x4e));
+        add_row16<depth>(dst, _mm256_packs_epi32(line.first[0], line.first[1]));
+        const vector last = _mm256_shuffle_epi8(_mm256_packs_epi32(line.last[0], line.last[1]),
+                                                _mm256_broadcastsi128_si256(reversed));
+        add_row16<depth>(dst + 16 * kSampleBytes<depth>, _mm256_permute4x64_epi64(last, 0x4e));
+    }
+}
+
+template <int depth, int n>
+INLINE void add_lines(uint8_t* dst, int stride, const pair_groups<n>& lines, int groups) {
+    for (int y = 0; y < n; y += 2, dst += 2 * stride) {
+        halves<n> two[2];
+        transform_lines<n, 20 - depth>(two, lines, groups, y, y + 1);
+        if constexpr (n == 8) {
+            const vector rows = _mm256_packs_epi32(two[0].first[0], two[1].first[0]);
+            add_rows8<depth>(dst, stride, _mm256_permute4x64_epi64(rows, 0xd8));
+        } else {
+            add_line<depth>(dst, two[0]);
+            add_line<depth>(dst + stride, two[1]);
         }
     }
 }
@@ -327,9 +333,11 @@ void idct_add(uint8_t* dst, int stride, int16_t* coefficients, int column_extent
     const int row_groups = row_extent / 4, column_groups = column_extent / 4;
     pair_rows<n>(columns, coefficients, column_extent, row_groups);
     for (int g = 0; g < column_groups; ++g)
-        for (int odd = 0; odd < 2; ++odd)
-            pair_lines<n>(lines.pairs[g][odd], transform_line<n, 7>(columns, row_groups, 4 * g + odd),
-                          transform_line<n, 7>(columns, row_groups, 4 * g + odd + 2));
+        for (int odd = 0; odd < 2; ++odd) {
+            halves<n> two[2];
+            transform_lines<n, 7>(two, columns, row_groups, 4 * g + odd, 4 * g + odd + 2);
+            pair_lines<n>(lines.pairs[g][odd], two[0], two[1]);
+        }
     // With the number of groups known, the basis functions stay in registers.
     if (column_groups == 1)
         add_lines<depth, n>(dst, stride, lines, 1);
