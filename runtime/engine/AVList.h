@@ -32,7 +32,7 @@ public:
 
     AVList() {
         static const std::string function =
-            "com::zq::qxm::utils::AVList<" + loggedTypeName<T>() + ">::AVList";
+            std::string("com::zq::qxm::utils::AVList<") + loggedTypeName<T>() + ">::AVList";
         AVLogger::GetInstance().log("av_list", __LINE__, function.c_str(), 2, this, "mEnableAVListStop2:%d",
                                     mEnableAVListStop2);
     }
@@ -152,14 +152,18 @@ public:
         return true;
     }
 
-    // Ends every item. They are unlinked first: an item's end may lead back to this list.
+    // Ends every item, or hands it to the function. They are unlinked first: both may lead back to this list.
     void clear() {
+        clear([](T item) { disposeItem(item); });
+    }
+    template <class Function>
+    void clear(Function end) {
         std::list<T> removed;
         {
             std::lock_guard lock(mMutex);
             removed.swap(mItems);
         }
-        for (T item : removed) disposeItem(item);
+        for (T item : removed) end(item);
         std::lock_guard lock(mMutex);
         mSpareNodes.splice(mSpareNodes.begin(), removed);
     }

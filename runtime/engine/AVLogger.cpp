@@ -1,9 +1,12 @@
 #include "runtime/engine/AVLogger.h"
 
+#include <cxxabi.h>
 #include <pthread.h>
 
 #include <algorithm>
 #include <cstdio>
+#include <cstdlib>
+#include <memory>
 #include <utility>
 
 namespace com::zq::qxm {
@@ -38,6 +41,12 @@ bool AVLogger::isCategoryEnabled(uint32_t category) { return (category & kTraceF
 
 bool AVLogger::isEnabled(int32_t levelWord, uint32_t category) {
     return levelWord >= static_cast<int32_t>(kTraceFilter) && isCategoryEnabled(category);
+}
+
+std::string demangledName(const std::type_info& type) {
+    const std::unique_ptr<char, decltype(&free)> name(
+        abi::__cxa_demangle(type.name(), nullptr, nullptr, nullptr), free);
+    return name ? name.get() : type.name();
 }
 
 AVTraceScope::AVTraceScope(uint8_t flags, int32_t levelWord, uint32_t category, const void* object,

@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 #include <type_traits>
+#include <typeinfo>
 
 #include "runtime/engine/AVOsWrapper.h"
 #include "runtime/kit/Logger.h"
@@ -46,17 +47,15 @@ struct AVFunctionName {
     char name[N] = {};
 };
 
+std::string demangledName(const std::type_info& type);
+
 // A template argument as the log shows it: "class com::zq::qxm::AVMessage *".
 template <class T>
 std::string loggedTypeName() {
     if constexpr (std::is_pointer_v<T>) {
         return loggedTypeName<std::remove_pointer_t<T>>() + " *";
     } else {
-        constexpr std::string_view kBefore = "T = ";
-        const std::string_view pretty = __PRETTY_FUNCTION__;
-        const size_t begin = pretty.find(kBefore) + kBefore.size();
-        const std::string_view name = pretty.substr(begin, pretty.find_first_of(";]", begin) - begin);
-        return (std::is_class_v<T> ? "class " : "") + std::string(name);
+        return std::string(std::is_class_v<T> ? "class " : "") + demangledName(typeid(T));
     }
 }
 

@@ -22,7 +22,7 @@ class AVLooper final : public AVBaseProcessor {
 public:
     enum PostFlag : int32_t {
         kUrgent = 1,  // ahead of everything queued
-        kExit = 2,    // the loop ends at the next removeAllMessage()
+        kExit = 2,    // for the quit message: removeAllMessage() leaves one behind then
     };
 
     explicit AVLooper(bool directSend);
@@ -38,8 +38,9 @@ public:
     // meanwhile. 0, or the error of the start; the dispatcher is then only let go, never deleted.
     int32_t open(AVDispatcher* dispatcher, const char* name);
 
-    // Ends the loop: what is queued is dropped, waiting senders return, later messages are refused. With
-    // `wait` it returns after the thread has finished, except on that thread itself.
+    // Ends the loop: what is queued is dropped, waiting senders return, later messages are refused. Only a
+    // message that the loop has already taken is still handled; `wait` waits for that and for the thread's
+    // end, except on that thread itself.
     void close(bool wait);
 
     // 0 when queued. A refused message keeps its payload.

@@ -257,9 +257,10 @@ TEST_F(LooperTest, OwnerIsDestroyedOnItsLoopThread) {
     EXPECT_EQ(opened.get_future().get(), 0);
     const Strong<AVLooper> looper = owner->mLooper;
     owner.reset();
-    AVMessage exit;
-    looper->postMessage(&exit, AVLooper::kExit);
-    looper->removeAllMessage();
+    AVMessage quit;
+    quit.what = AVMessage::kQuit;
+    looper->postMessage(&quit, AVLooper::kExit);
+    looper->removeAllMessage();  // must not take the end of the loop away
     destroyed.get_future().wait();
     looper->close(true);
 }

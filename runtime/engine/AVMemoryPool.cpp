@@ -196,11 +196,6 @@ void AVMemoryPool::insertFreeChunk(Block* block, uint8_t* chunk, size_t size) {
     block->largestFree = std::max(block->largestFree, size);
 }
 
-MemoryPool& MemoryPool::instance() {
-    static constinit MemoryPool pool;
-    return pool;
-}
-
 void MemoryPool::initialize() {
     if (getGlobalIntValue(QxGlobalConfig::kEnableMemoryPool, 0) == 0) return;
     mPool = &AVMemoryPool::defaultPool();

@@ -42,7 +42,10 @@ private:
 
 class MemoryPool {
 public:
-    static MemoryPool& instance();
+    static MemoryPool& instance() {
+        static constinit MemoryPool pool;
+        return pool;
+    }
 
     // Reads the global configuration. Called once, before any decoder or demuxer runs.
     void initialize();

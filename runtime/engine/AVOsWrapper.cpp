@@ -1,5 +1,6 @@
 #include "runtime/engine/AVOsWrapper.h"
 
+#include <cstring>
 #include <mutex>
 
 #include "runtime/engine/AVLogger.h"
@@ -10,15 +11,15 @@ extern "C" {
 
 namespace com::zq::qxm {
 
-namespace {
+namespace ffmpeg {
 
 constexpr char kLogFile[] = "ff_logger.cpp";
 
-thread_local bool tLogsToEngine = false;
+static thread_local bool tLogsToEngine = false;
 
 // The media library has one callback for the process, so threads that never worked for a player keep its
 // default.
-void ff_tls_callback(void* context, int level, const char* format, va_list arguments) {
+static void ff_tls_callback(void* context, int level, const char* format, va_list arguments) {
     if (!tLogsToEngine) {
         av_log_default_callback(context, level, format, arguments);
         return;
@@ -31,15 +32,15 @@ void ff_tls_callback(void* context, int level, const char* format, va_list argum
     if (const auto wrapper = av_tls_get_log_callback()) {
         av_invoke_log_callback(wrapper.get(), level == AV_LOG_ERROR ? 1 : 0, 0, line);
     }
-    AV_LOG(4, context, "%s", line);
+    AV_LOG(4, context, "%.*s", static_cast<int>(strcspn(line, "\n")), line);
 }
 
-}  // namespace
+}  // namespace ffmpeg
 
 void AVOsWrapper::attachThread() {
     static std::once_flag installed;
-    std::call_once(installed, [] { av_log_set_callback(ff_tls_callback); });
-    tLogsToEngine = true;
+    std::call_once(installed, [] { av_log_set_callback(ffmpeg::ff_tls_callback); });
+    ffmpeg::tLogsToEngine = true;
 }
 
 int64_t av_invoke_log_callback(AVOsWrapper* wrapper, int kind, int value, const char* text) {

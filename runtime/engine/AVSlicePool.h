@@ -39,7 +39,7 @@ public:
 
     AVSlicePool() {
         static const std::string function =
-            "com::zq::qxm::utils::AVSlicePool<" + loggedTypeName<T>() + ">::AVSlicePool";
+            std::string("com::zq::qxm::utils::AVSlicePool<") + loggedTypeName<T>() + ">::AVSlicePool";
         const int32_t intervalMs = QxGlobalConfig::instance().expireIntervalMs();
         mInterval = plinthkit::TimeDelta::fromMilliseconds(intervalMs);
         AVLogger::GetInstance().log(kLogFile, __LINE__, function.c_str(), 2, this, "checkIntervalMs: %d",

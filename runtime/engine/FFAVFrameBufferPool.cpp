@@ -214,6 +214,16 @@ std::unique_ptr<Buffer> FFAVFrameBufferPool::create(Layout... layout) {
     return buffer;
 }
 
+void FFGetBufferContext::install(AVCodecContext* context, const AVCodec* codec, bool enable) {
+    if (!enable || !(codec->capabilities & AV_CODEC_CAP_DR1)) {
+        AV_LOG(2, this, "AVGetBuffer2 disable");
+        return;
+    }
+    context->opaque = this;
+    context->get_buffer2 = ffGetBuffer2;
+    AV_LOG(2, this, "AVGetBuffer2 enable");
+}
+
 int ffGetBuffer2(AVCodecContext* context, AVFrame* frame, int /*flags*/) {
     const auto* holder = static_cast<const FFGetBufferContext*>(context->opaque);
     if (!holder || !context->codec || !(context->codec->capabilities & AV_CODEC_CAP_DR1)) return -1;

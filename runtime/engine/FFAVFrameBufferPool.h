@@ -12,6 +12,7 @@
 #include <memory>
 #include <mutex>
 
+struct AVCodec;
 struct AVCodecContext;
 struct AVFrame;
 
@@ -130,6 +131,9 @@ private:
 
 // What a codec wrapper keeps for its decoder. Frames may outlive it.
 struct FFGetBufferContext {
+    // Before the decoder is opened: lets it draw its frames from here when that is wanted and the codec can.
+    void install(AVCodecContext* context, const AVCodec* codec, bool enable);
+
     const std::shared_ptr<FFAVFrameBufferPool> ownPool =
         std::make_shared<FFAVFrameBufferPool>(true);                                                  // video
     const std::shared_ptr<FFAVFrameBufferPool> sharedPool = FFAVFrameBufferPool::instance(true, 40);  // audio

@@ -101,10 +101,7 @@ std::vector<Frame> decode(const Encoded& stream, FFGetBufferContext* holder) {
         avcodec_parameters_alloc(), [](AVCodecParameters* p) { avcodec_parameters_free(&p); });
     avcodec_parameters_from_context(parameters.get(), stream.context.get());
     avcodec_parameters_to_context(context.get(), parameters.get());
-    if (holder) {
-        context->opaque = holder;
-        context->get_buffer2 = ffGetBuffer2;
-    }
+    if (holder) holder->install(context.get(), decoder, true);
     if (avcodec_open2(context.get(), decoder, nullptr) < 0) return frames;
     for (size_t i = 0; i <= stream.packets.size(); ++i) {
         avcodec_send_packet(context.get(), i < stream.packets.size() ? stream.packets[i].get() : nullptr);

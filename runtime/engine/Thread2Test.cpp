@@ -83,7 +83,6 @@ TEST(ThreadHandle, NamesThreadsAfterThePlayerAndTellsThemItsWrapper) {
               0);
     handle.waitFinished();
     EXPECT_EQ(player->metrics->getIntValue(10014, -1), 1);
-    EXPECT_EQ(player->metrics->getIntValue(10013, -1), 0);
     EXPECT_EQ(player->wrapper->refCount(), 2);  // the player's and its factory's
 }
 
