@@ -105,13 +105,13 @@ struct TesselCppLooper::Core {
     Queue queue;
     std::vector<int32_t> running;  // handler ids of the messages that run: a task may send to its own thread
     bool quitting = false;
-    bool ended = false;
 };
 
 bool TesselCppLooper::Core::accepts(const Delivery& delivery, bool ownThread) const {
-    if (!accepting || ended || (delivery.sender && delivery.sender->refusesMessages())) return false;
+    if (!accepting || (delivery.sender && delivery.sender->refusesMessages())) return false;
+    // Once quitting, a message that posts itself again would keep the thread from ending.
     const bool runsNow = ownThread && delivery.blocking;
-    return !quitting || delivery.highPriority || runsNow;
+    return !quitting || runsNow;
 }
 
 bool TesselCppLooper::Core::isPending(const TesselHandler* handler) const {
@@ -176,7 +176,6 @@ void TesselCppLooper::Core::run(const std::string& firstName) {
             lock.lock();
         }
     }
-    ended = true;
     threadId = 0;
 }
 

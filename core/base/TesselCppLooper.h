@@ -23,8 +23,8 @@ public:
     static std::shared_ptr<TesselCppLooper> getMainLooper();  // "Vq.Main", never stopped
     static std::string getCurrentThreadName();                // "Thread-" and the calling thread's id
 
-    // Drops the timed messages, runs the high-priority ones and waits for the thread to end, unless this is
-    // called on that thread. Blocked senders of dropped messages return. A stopped looper takes no messages.
+    // Takes no more messages, drops the timed ones, runs the high-priority ones and waits for the thread to
+    // end, unless this is called on that thread. Blocked senders of dropped messages return.
     void stop();
 
     void setName(const std::string& name);

@@ -132,6 +132,27 @@ TEST_F(LooperTest, SendersAreReleasedWhenTheirMessageCannotRun) {
     }
 }
 
+TEST_F(LooperTest, StopRacesWithSenders) {
+    for (int round = 0; round < 20; ++round) {
+        const auto stopping = std::make_shared<TesselCppLooper>("stopping");
+        std::atomic<int> ran = 0, taken = 0;
+        std::vector<std::thread> senders;
+        for (int i = 0; i < 4; ++i)
+            senders.emplace_back([&, i] {
+                const auto own = std::make_shared<TesselHandler>(stopping, nullptr, "own");
+                while (stopping->postMessageHighPriority(own->obtainMessage(1))) {
+                    ++taken;
+                    i % 2 ? own->send([&] { ++ran; }) : own->post([&] { ++ran; });
+                }
+            });
+        while (taken < 100) std::this_thread::yield();
+        stopping->stop();
+        for (auto& sender : senders) sender.join();
+        EXPECT_LE(ran, taken);
+        EXPECT_EQ(stopping->size(nullptr), 0u);
+    }
+}
+
 // A player closes its handler and removes its messages; then it is deleted, whoever still posts.
 TEST_F(LooperTest, NothingRunsAfterCloseAndRemove) {
     for (int round = 0; round < 20; ++round) {
