@@ -33,10 +33,10 @@ constexpr uint8_t kTransIdxMps[64] = {
 };
 
 constexpr CABAC_CONTEXT make_context(int index, int mps) {
-    CABAC_CONTEXT context = static_cast<uint64_t>(index * 2 + mps) << 56;
+    CABAC_CONTEXT context = static_cast<uint64_t>(index * 2 + mps);
     for (int q = 0; q < 4; ++q) {
         const uint64_t range = kRangeTabLps[index][q];
-        context |= range << 8 * q | (uint64_t{9} - std::bit_width(range)) << (32 + 4 * q);
+        context |= range << (54 - 8 * q) | (uint64_t{9} - std::bit_width(range)) << (8 + 4 * q);
     }
     return context;
 }

@@ -1,13 +1,13 @@
 // The arithmetic decoder of slice data (H.265 9.3.4.3).
 #pragma once
 
-#include <bit>
+#include <algorithm>
 #include <cstdint>
 #include <cstring>
 
-// A context variable with what a decision needs of it at hand. For each quarter q of the range's span, the
-// LPS range is in byte q and the shift that brings it to 256 or more in the 4 bits from 32 + 4 * q on; the
-// state, pStateIdx * 2 + valMps, is in the top byte.
+// A context variable with what a decision needs of it at hand. The low byte is the state, pStateIdx * 2 +
+// valMps. For each quarter q of the range's span follow the LPS range, at bit 54 - 8 * q, and the shift that
+// brings it to 256 or more, at bit 8 + 4 * q.
 using CABAC_CONTEXT = uint64_t;
 
 struct CABAC_TABLES {
@@ -17,8 +17,9 @@ struct CABAC_TABLES {
 };
 extern const CABAC_TABLES hevrix_cabac_tables;
 
-// value holds the 9-bit offset in bits 54 to 62 and the bits that follow it in the stream below. Everything
-// under the valid look-ahead is what the stream has there too, so refilling may OR the same bits in again.
+// The 9-bit offset is in bits 54 to 62 of mValue, with the bits that follow it in the stream below, and the
+// range is in the same place of mRange. Everything under the valid look-ahead is what the stream has there
+// too, so refilling may OR the same bits in again.
 //
 // The decoding functions are small and inline; a caller with a long loop works on a local copy of the engine,
 // which the compiler then keeps in registers.
@@ -28,8 +29,8 @@ public:
         mData = data;
         mSize = size;
         mPosition = 0;
-        mRange = 510;
-        mValue = load(0) >> 1;
+        mRange = uint64_t{510} << kOffsetShift;
+        mValue = std::min(load(0) >> 1, mRange - 1);  // no valid stream starts at or above the range
         mPosition = 7;
         mLookAhead = 56 - 9;
     }
@@ -37,31 +38,30 @@ public:
     // One context-coded bin.
     [[gnu::always_inline]] uint32_t decode(CABAC_CONTEXT& context) {
         const CABAC_CONTEXT old = context;
-        const uint32_t state = static_cast<uint32_t>(old >> 56);
-        const uint32_t lps = old >> (mRange >> 3 & 24) & 0xFF;
-        const uint32_t lps_shift = old >> 32 >> (mRange >> 4 & 12) & 15;
-        const uint32_t mps = mRange - lps;
-        const uint32_t mps_shift = mps >> 8 ^ 1;  // an MPS leaves at least half of the range
-        const uint64_t scaled = uint64_t{mps} << kOffsetShift;
+        const uint32_t state = old & 0xFF;
+        const uint64_t lps = old << (mRange >> 57 & 24) & uint64_t{0xFF} << kOffsetShift;
+        const uint64_t lps_shift = old >> 8 >> (mRange >> 58 & 12) & 15;
+        const uint64_t mps = mRange - lps;
+        const uint64_t mps_shift = mps >> 62 ^ 1;  // an MPS leaves at least half of the range
 
         // Both outcomes are worked out and one is selected, without a branch: many of these decisions cannot
-        // be predicted. The mask is all ones for an LPS.
-        const uint64_t is_lps = static_cast<uint64_t>(static_cast<int64_t>(scaled - 1 - mValue) >> 63);
-        const auto select = [is_lps](auto if_mps, auto if_lps) {
-            return if_mps ^ ((if_mps ^ if_lps) & static_cast<decltype(if_mps)>(is_lps));
+        // be predicted. The mask is all ones for an MPS.
+        const uint64_t rest = mValue - mps;
+        const uint64_t is_mps = sign_mask(rest);
+        const auto select = [is_mps](uint64_t if_mps, uint64_t if_lps) {
+            return if_lps ^ ((if_mps ^ if_lps) & is_mps);
         };
-        mValue -= scaled & is_lps;
+        mValue = rest + (mps & is_mps);
         mRange = select(mps << mps_shift, lps << lps_shift);
         context = select(hevrix_cabac_tables.next_mps[state], hevrix_cabac_tables.next_lps[state]);
         consume(static_cast<int>(select(mps_shift, lps_shift)));
-        return (state ^ static_cast<uint32_t>(is_lps)) & 1;
+        return ~(state ^ static_cast<uint32_t>(is_mps)) & 1;
     }
 
     uint32_t decode_bypass() {
-        mValue <<= 1;
-        const uint64_t scaled = uint64_t{mRange} << kOffsetShift;
-        const int64_t is_zero = static_cast<int64_t>(mValue - scaled) >> 63;
-        mValue -= scaled & ~static_cast<uint64_t>(is_zero);
+        const uint64_t rest = 2 * mValue - mRange;
+        const uint64_t is_zero = sign_mask(rest);
+        mValue = rest + (mRange & is_zero);
         if (--mLookAhead < kMinLookAhead) refill();
         return static_cast<uint32_t>(is_zero + 1);
     }
@@ -69,14 +69,15 @@ public:
     // The next 16 bins, the first one most significant. Follow it with skip_bypass.
     uint32_t peek_bypass() const {
         // The offset with 16 more bits, divided by the range, has the bins as its quotient.
-        return static_cast<uint32_t>(
-            ((mValue >> (kOffsetShift - 16)) * hevrix_cabac_tables.reciprocal[mRange - 256]) >> 34);
+        return static_cast<uint32_t>(((mValue >> (kOffsetShift - 16)) *
+                                      hevrix_cabac_tables.reciprocal[(mRange >> kOffsetShift) - 256]) >>
+                                     34);
     }
 
     // Takes the first count (0 to 16) of the bins that peek_bypass returned, and returns them.
     uint32_t skip_bypass(uint32_t peeked, int count) {
         const uint32_t bins = peeked >> (16 - count);
-        mValue -= uint64_t{bins * mRange} << (kOffsetShift - count);
+        mValue -= bins * (mRange >> count);
         consume(count);
         return bins;
     }
@@ -99,9 +100,9 @@ public:
     }
 
     uint32_t decode_terminate() {
-        mRange -= 2;
-        if (mValue >= uint64_t{mRange} << kOffsetShift) return 1;
-        if (mRange < 256) {
+        mRange -= uint64_t{2} << kOffsetShift;
+        if (mValue >= mRange) return 1;
+        if (mRange < uint64_t{256} << kOffsetShift) {
             mRange <<= 1;
             consume(1);
         }
@@ -118,6 +119,11 @@ public:
 private:
     static constexpr int kOffsetShift = 54;
     static constexpr int kMinLookAhead = 16;  // before every operation; none takes more
+
+    // All ones for a negative number.
+    static uint64_t sign_mask(uint64_t value) {
+        return static_cast<uint64_t>(static_cast<int64_t>(value) >> 63);
+    }
 
     void consume(int count) {
         mValue <<= count;
@@ -143,7 +149,7 @@ private:
     static uint64_t load_end(const uint8_t* data, int64_t size, int64_t position);
 
     uint64_t mValue = 0;
-    uint32_t mRange = 510;
+    uint64_t mRange = 0;
     int mLookAhead = 0;     // valid bits below the offset
     int64_t mPosition = 0;  // of the next byte to load; grows past mSize on damaged streams
     int64_t mSize = 0;
