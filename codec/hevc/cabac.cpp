@@ -1,5 +1,7 @@
 #include "codec/hevc/cabac.h"
 
+#include <bit>
+
 namespace {
 
 // rangeTabLps, transIdxLps and transIdxMps of H.265 9.3.4.3.2, by pStateIdx.

@@ -94,15 +94,12 @@ struct TILE {
     int x0, y0, x1, y1;
 };
 
-// Sample adaptive offset of a CTU; zeroed at the start of every picture.
+// Sample adaptive offset of a CTU, by colour component; zeroed at the start of every picture.
 struct SAO_PARAM {
-    uint8_t sao_type[3];  // by colour component: 0 none, 1 band, 2 edge
-    uint8_t sao_offset_abs[3][4];
-    uint8_t sao_offset_sign[3][4];  // 1: negative
-    int16_t sao_offset_val[3][5];   // entry 0 is 0
-    uint8_t sao_band_position[3];
-    uint8_t sao_eo_class[3];
-    uint16_t sao_merge_origin;  // 0 coded, 1 merged from the left CTU, 256 from the one above
+    uint8_t sao_type[3];           // 0 none, 1 band, 2 edge
+    uint8_t sao_band_position[3];  // of band offsets
+    uint8_t sao_eo_class[3];       // of edge offsets
+    int16_t sao_offset_val[3][5];  // entry 0 is 0
 };
 
 // The memory behind a context's line buffers. Copying a context leaves the copy its own memory.

@@ -60,22 +60,18 @@ void decode_sao_component(HEVRIX_CONTEXT* context, SAO_PARAM* sao, int component
     if (sao->sao_type[component] == 0) return;
 
     const int max = (1 << (std::min(context->bit_depth, 10) - 5)) - 1;
-    uint8_t(&magnitudes)[4] = sao->sao_offset_abs[component];
-    uint8_t(&signs)[4] = sao->sao_offset_sign[component];
-    for (uint8_t& magnitude : magnitudes) magnitude = static_cast<uint8_t>(cabac.decode_bypass_unary(max));
+    int16_t* const offsets = sao->sao_offset_val[component] + 1;
+    for (int i = 0; i < 4; ++i) offsets[i] = static_cast<int16_t>(cabac.decode_bypass_unary(max));
     if (sao->sao_type[component] == 1) {
-        for (int i = 0; i < 4; ++i) signs[i] = magnitudes[i] && cabac.decode_bypass();
+        for (int i = 0; i < 4; ++i)
+            if (offsets[i] && cabac.decode_bypass()) offsets[i] = static_cast<int16_t>(-offsets[i]);
         sao->sao_band_position[component] = static_cast<uint8_t>(cabac.decode_bypass_bits(5));
     } else {
-        signs[0] = signs[1] = 0;
-        signs[2] = signs[3] = 1;
+        offsets[2] = static_cast<int16_t>(-offsets[2]);
+        offsets[3] = static_cast<int16_t>(-offsets[3]);
         sao->sao_eo_class[component] =
             component == 2 ? sao->sao_eo_class[1] : static_cast<uint8_t>(cabac.decode_bypass_bits(2));
     }
-    sao->sao_offset_val[component][0] = 0;
-    for (int i = 0; i < 4; ++i)
-        sao->sao_offset_val[component][i + 1] =
-            static_cast<int16_t>(signs[i] ? -magnitudes[i] : magnitudes[i]);
 }
 
 void decode_sao_syntax(HEVRIX_CONTEXT* context) {
@@ -86,12 +82,9 @@ void decode_sao_syntax(HEVRIX_CONTEXT* context) {
     };
     if (decode_merge(CTU_LEFT)) {
         *sao = sao[-1];
-        sao->sao_merge_origin = 1;
     } else if (decode_merge(CTU_ABOVE)) {
         *sao = sao[-context->PicWidthInCtbsY];
-        sao->sao_merge_origin = 256;
     } else {
-        *sao = {};
         if (context->slice->slice_sao_luma_flag) decode_sao_component(context, sao, 0);
         if (context->slice->slice_sao_chroma_flag && context->chroma_format_idc) {
             decode_sao_component(context, sao, 1);

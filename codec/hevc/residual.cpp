@@ -2,6 +2,7 @@
 // (H.265 7.3.8.11 and 8.6).
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cstring>
 
 #include "codec/hevc/ctu.h"
