@@ -109,6 +109,21 @@ void postToBusyThread(benchmark::State& state) {
 BENCHMARK(postToBusyThread<BareThread>)->UseRealTime();
 BENCHMARK(postToBusyThread<Looper>)->UseRealTime();
 
+// The usual case: the thread sleeps and has to be woken.
+template <typename Target>
+void postToSleepingThread(benchmark::State& state) {
+    Target target;
+    for (auto _ : state) {
+        target.send([] {});
+        std::this_thread::sleep_for(std::chrono::microseconds(100));
+        const int64_t start = TesselTime::nowNs();
+        target.post([] {});
+        state.SetIterationTime(static_cast<double>(TesselTime::nowNs() - start) / 1e9);
+    }
+}
+BENCHMARK(postToSleepingThread<BareThread>)->UseManualTime()->Iterations(2000);
+BENCHMARK(postToSleepingThread<Looper>)->UseManualTime()->Iterations(2000);
+
 template <typename Target>
 void send(benchmark::State& state) {
     Target target;

@@ -107,11 +107,6 @@ int TesselSocket::getFd() const {
     return mFd;
 }
 
-TesselSocket::Type TesselSocket::getType() const {
-    std::lock_guard lock(mMutex);
-    return mType;
-}
-
 void TesselSocket::receive() {
     std::lock_guard lock(mMutex);
     if (!mCallback) return;

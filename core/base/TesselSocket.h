@@ -41,8 +41,6 @@ public:
     int sendTo(const std::string& host, int32_t port, const char* data, size_t length);
 
     int getFd() const;
-    Type getType() const;
-
     void receive();  // for the poller: reads once and tells the callback
 
     static const char* statusName(int32_t status);
