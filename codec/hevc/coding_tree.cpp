@@ -446,7 +446,7 @@ int decode_cu(HEVRIX_CONTEXT* context, int x0, int y0, int log2_size) {
 int decode_quadtree_node(HEVRIX_CONTEXT* context, int x0, int y0, int log2_size) {
     const int size = 1 << log2_size;
     const int mask = context->CtbSizeY - 1;
-    PRED_INFO_UNIT* const grid = context->pred_info_grid + (y0 >> 2) * context->grid_stride + (x0 >> 2);
+    const PRED_INFO_UNIT* const grid = context->pred_info_grid + (y0 >> 2) * context->grid_stride + (x0 >> 2);
     const PRED_INFO_UNIT* const left = x0 & mask || context->ctu_avail_flags & CTU_LEFT ? grid - 1 : nullptr;
     const PRED_INFO_UNIT* const above =
         y0 & mask || context->ctu_avail_flags & CTU_ABOVE ? grid - context->grid_stride : nullptr;
@@ -463,7 +463,6 @@ int decode_quadtree_node(HEVRIX_CONTEXT* context, int x0, int y0, int log2_size)
         start_quantization_group(context, x0, y0);
 
     if (!split) {
-        context->cu_grid = grid;
         context->left_grid = left;
         context->above_grid = above;
         return decode_cu(context, x0, y0, log2_size) ? fail(context, "decode cu error\n") : 0;

@@ -96,7 +96,6 @@ int hevrix_frame_context_init(FRAME_CONTEXT* frame) {
 }
 
 int ctx_info_buffer_init(HEVRIX_CONTEXT* context) {
-    context->wpp_ctx_store = context->wpp_ctx_storage;
     context->wpp_ctx_source = context->wpp_ctx_storage;
 
     // Every line starts on a 64-byte boundary and has room for the elements before it.
@@ -138,13 +137,10 @@ int hevrix_local_context_init(FRAME_CONTEXT* frame, HEVRIX_CONTEXT* context, con
         return fail(frame->log, "no vps or sps or pps in initiating context\n");
     static_cast<PICTURE_GEOMETRY&>(*context) = frame->geometry;
     context->log = frame->log;
-    context->vps = frame->active_vps.get();
     context->sps = frame->active_sps.get();
     context->pps = frame->active_pps.get();
     context->slice = &segment->header;
     context->cur_pic = frame->picture.get();
-    context->nal_unit_type = segment->nal_unit_type;
-    context->TemporalId = segment->TemporalId;
     context->stats_mode = frame->stats_mode;
     context->ref_progress_wait = frame->frame_parallel ? progress_wait : progress_check;
     context->Log2MinCuQpDeltaSize = context->CtbLog2SizeY - context->pps->diff_cu_qp_delta_depth;

@@ -127,12 +127,10 @@ constexpr int HEVRIX_NUM_CABAC_CONTEXTS = 185;
 // prepared context that ctx_info_buffer_init has given line buffers of its own.
 struct alignas(64) HEVRIX_CONTEXT : PICTURE_GEOMETRY {
     const HEVRIX_LOG_CONTEXT* log;
-    const VPS* vps;
     const SPS* sps;
     const PPS* pps;
     const SLICE_HEADER* slice;  // of the current slice segment
     DPB_PICTURE* cur_pic;
-    int nal_unit_type, TemporalId;
     bool stats_mode;  // gathers statistics and reconstructs nothing
 
     HEVRIX_DSP_MAIN dsp_main;
@@ -143,9 +141,8 @@ struct alignas(64) HEVRIX_CONTEXT : PICTURE_GEOMETRY {
 
     CABAC_ENGINE cabac;
     CABAC_CONTEXT ctx_state[HEVRIX_NUM_CABAC_CONTEXTS];
-    CABAC_CONTEXT wpp_ctx_storage[HEVRIX_NUM_CABAC_CONTEXTS];
-    CABAC_CONTEXT* wpp_ctx_store;         // where the contexts go after a row's second CTU
-    const CABAC_CONTEXT* wpp_ctx_source;  // where the next row's contexts come from
+    CABAC_CONTEXT wpp_ctx_storage[HEVRIX_NUM_CABAC_CONTEXTS];  // as after the second CTU of a row
+    const CABAC_CONTEXT* wpp_ctx_source;                       // the storage that the next row starts with
 
     // Per picture, owned by the frame context.
     PRED_INFO_UNIT* pred_info_grid;  // grid_stride units per row
@@ -174,11 +171,10 @@ struct alignas(64) HEVRIX_CONTEXT : PICTURE_GEOMETRY {
     bool merge_flag;  // of the last prediction unit
     uint8_t intra_luma_modes[4];
     uint8_t intra_chroma_mode;
-    int pu_split_x, pu_split_y;       // the partition boundary, or the unit's end where there is none
-    PU_MOTION pu_motion[4];           // by quadrant
-    PRED_INFO_UNIT* cu_grid;          // the unit's first 4x4 unit
-    const PRED_INFO_UNIT* left_grid;  // the one left of it, and the one above: null when not available
-    const PRED_INFO_UNIT* above_grid;
+    int pu_split_x, pu_split_y;  // the partition boundary, or the unit's end where there is none
+    PU_MOTION pu_motion[4];      // by quadrant
+    // The 4x4 units left of the coding unit's first one and above it; null when they are not available.
+    const PRED_INFO_UNIT *left_grid, *above_grid;
 
     // The current transform block, for intra prediction.
     uint8_t cur_intra_luma_mode, cur_intra_chroma_mode;
@@ -197,19 +193,18 @@ struct alignas(64) HEVRIX_CONTEXT : PICTURE_GEOMETRY {
     void* deblock_scratch[3];  // CtbSizeY + 16 samples
     void* sao_line_a[3];       // picture width + 8
     void* sao_line_b[3];
-    void* sao_col_a[3];  // 76 samples, from the fifth one on
+    void* sao_col_a[3];  // 76 samples
     void* sao_col_b[3];
     void* sao_split_line;  // 80 samples
 
-    alignas(64) int16_t luma_coefficients[32 * 32];
-    alignas(64) int16_t chroma_coefficients[32 * 32];
+    alignas(64) int16_t coefficients[32 * 32];  // of the current transform block, without gaps
     alignas(64) int16_t transform_scratch[32 * 32];
     alignas(64) int16_t intermediate[144 * 64];     // predictions in progress, 64 per row
     alignas(64) uint8_t reference_block[2][10368];  // per list; 72 samples per row
 };
 
-// Lays out the line buffers for the context's geometry, and points the WPP storage at the context's own.
-// 0, or 1 after logging that memory is short.
+// Lays out the line buffers for the context's geometry, and lets the context continue with its own WPP
+// storage. 0, or 1 after logging that memory is short.
 int ctx_info_buffer_init(HEVRIX_CONTEXT* context);
 
 // Prepares the context for the frame's picture. 0, or 1 after logging why.

@@ -64,9 +64,10 @@ void store_pred_info(HEVRIX_CONTEXT* context, int x, int y, int log2_size, bool 
 
 void store_cu_qp(HEVRIX_CONTEXT* context) {
     const int units = 1 << (context->log2_cb_size - 2);
-    for (int y = 0; y < units; ++y)
-        for (int x = 0; x < units; ++x)
-            context->cu_grid[y * context->grid_stride + x].qp_y = static_cast<int8_t>(context->qp_y);
+    PRED_INFO_UNIT* row =
+        context->pred_info_grid + (context->cu_y >> 2) * context->grid_stride + (context->cu_x >> 2);
+    for (int y = 0; y < units; ++y, row += context->grid_stride)
+        for (int x = 0; x < units; ++x) row[x].qp_y = static_cast<int8_t>(context->qp_y);
 }
 
 void store_collocated_info(HEVRIX_CONTEXT* context) {

@@ -115,8 +115,9 @@ REFERENCE locate_reference(HEVRIX_CONTEXT* context, const DPB_PICTURE* picture, 
     const int margin_x = 64 >> shift_x, margin_y = 34 >> shift_y;
 
     REFERENCE reference;
-    reference.fx = mv.x & ((4 << shift_x) - 1);
-    reference.fy = mv.y & ((4 << shift_y) - 1);
+    const bool drops_fraction = context->cur_pic->decode_flags & (component ? 1 : 2);
+    reference.fx = drops_fraction ? 0 : mv.x & ((4 << shift_x) - 1);
+    reference.fy = drops_fraction ? 0 : mv.y & ((4 << shift_y) - 1);
     // Beyond these limits all samples are copies of the same edge.
     x = std::clamp(x + (mv.x >> (2 + shift_x)), 1 - width - after, plane_width + before - 1);
     y = std::clamp(y + (mv.y >> (2 + shift_y)), 1 - height - after, plane_height + before - 1);

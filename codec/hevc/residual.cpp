@@ -212,7 +212,7 @@ int decode_residual_coding(HEVRIX_CONTEXT* context, int x0, int y0, int log2_siz
     }
     if (scan_idx == SCAN_VERTICAL) std::swap(last_x, last_y);
 
-    int16_t* const coefficients = is_chroma ? context->chroma_coefficients : context->luma_coefficients;
+    int16_t* const coefficients = context->coefficients;
     const bool only_dc = (last_x | last_y) == 0;
     for (int i = 0; i < 1 << 2 * log2_size; i += 16) std::memset(coefficients + i, 0, 32);
 

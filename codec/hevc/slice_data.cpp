@@ -104,8 +104,6 @@ int start_substream(HEVRIX_CONTEXT* context) {
     return 0;
 }
 
-}  // namespace
-
 int hevrixdec_decode_slice_data(HEVRIX_CONTEXT* context, const RBSP_READER& reader) {
     constexpr const char* name = "hevrixdec_decode_slice_data";
     if (reader.bits_left() < 0)
@@ -130,7 +128,7 @@ int hevrixdec_decode_slice_data(HEVRIX_CONTEXT* context, const RBSP_READER& read
 
         const bool is_end_of_slice = context->cabac.decode_terminate();
         if (pps.entropy_coding_sync_enabled_flag && x == context->tile.x0 + 1)
-            std::memcpy(context->wpp_ctx_store, context->ctx_state, sizeof(context->ctx_state));
+            std::memcpy(context->wpp_ctx_storage, context->ctx_state, sizeof(context->ctx_state));
         context->ctu_decoded_flags[y * context->ctu_decoded_stride + (x >> 3)] |=
             static_cast<uint8_t>(1 << (x & 7));
         if (context->cabac.over_read())
@@ -157,6 +155,8 @@ int hevrixdec_decode_slice_data(HEVRIX_CONTEXT* context, const RBSP_READER& read
         if (starts_substream && start_substream(context)) return 1;
     }
 }
+
+}  // namespace
 
 int hevrix_decode_frame_data(FRAME_CONTEXT* frame) {
     int result = 0;
