@@ -15,6 +15,7 @@ template <class T>
 class TesselSnapshot {
 public:
     TesselSnapshot() = default;
+    explicit TesselSnapshot(std::shared_ptr<const T> value) : mValue(std::move(value)) {}
     TesselSnapshot(const TesselSnapshot& other) : mValue(other.get()) {}
     TesselSnapshot& operator=(const TesselSnapshot& other) {
         set(other.get());

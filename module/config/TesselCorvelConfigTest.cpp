@@ -1,37 +1,11 @@
 #include "module/config/TesselCorvelConfig.h"
 
-#include <gmock/gmock.h>
+#include <gtest/gtest.h>
 
-#include <cstring>
-#include <map>
-
-#include "api/include/ILiveSettingBundle.h"
+#include "module/config/TestSettingBundle.h"
 
 namespace tesselplayer::module {
 namespace {
-
-struct Bundle : orvane::ILiveSettingBundle {
-    explicit Bundle(std::map<std::string, std::string> values) : values(std::move(values)) {}
-
-    char* getString(const char* key, const char* defaultValue) override {
-        const auto found = values.find(key);
-        return strdup(found == values.end() ? defaultValue : found->second.c_str());
-    }
-    float getFloat(const char* key, float defaultValue) override {
-        const auto found = values.find(key);
-        return found == values.end() ? defaultValue : std::stof(found->second);
-    }
-    int64_t getLong(const char* key, int64_t defaultValue) override {
-        const auto found = values.find(key);
-        return found == values.end() ? defaultValue : std::stoll(found->second);
-    }
-    int32_t getInt(const char* key, int32_t defaultValue) override {
-        return static_cast<int32_t>(getLong(key, defaultValue));
-    }
-    bool getBool(const char* key, bool defaultValue) override { return getLong(key, defaultValue) != 0; }
-
-    const std::map<std::string, std::string> values;
-};
 
 TEST(CorvelConfig, ReportsWhatDiffersFromTheDefaults) {
     const struct {
@@ -60,7 +34,7 @@ TEST(CorvelConfig, ReportsWhatDiffersFromTheDefaults) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         TesselCorvelConfig config;
-        Bundle bundle(c.settings);
+        TestSettingBundle bundle(c.settings);
         EXPECT_EQ(config.update(&bundle, false), c.text);
         EXPECT_EQ(config.mLoadInterval.value, 5000);
     }
@@ -68,8 +42,8 @@ TEST(CorvelConfig, ReportsWhatDiffersFromTheDefaults) {
 
 TEST(CorvelConfig, KeepsWhatALaterBundleLacks) {
     TesselCorvelConfig config;
-    Bundle first({{"plovik_max_cache_seconds", "10"}, {"ferrio_load_so_interval", "1"}});
-    Bundle second({});
+    TestSettingBundle first{{"plovik_max_cache_seconds", "10"}, {"ferrio_load_so_interval", "1"}};
+    TestSettingBundle second{};
     config.update(&first, true);
     EXPECT_EQ(config.update(&second, true), "plovik_max_cache_seconds:10 ferrio_load_so_interval:1");
     EXPECT_EQ(config.update(nullptr, true), "");

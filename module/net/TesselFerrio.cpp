@@ -9,11 +9,6 @@ TesselFerrio::TesselFerrio(const std::shared_ptr<base::TesselLooper>& looper, Te
     : mConfig(config),
       mHandler(std::make_shared<base::TesselHandler>(looper, nullptr, "TesselFerrioHandle")) {}
 
-TesselFerrio::~TesselFerrio() {
-    mHandler->close();
-    mHandler->removeCallbacksAndMessages(true);
-}
-
 std::string TesselFerrio::getLocalPlayUrl(const std::string& url) {
     return "live://127.0.0.1?u0=" + base::TesselUtils::urlEncode(url, "0123456789ABCDEF");
 }

@@ -17,7 +17,6 @@ class TesselFerrio {
 public:
     // The configuration owns its control.
     TesselFerrio(const std::shared_ptr<base::TesselLooper>& looper, TesselConfig* config);
-    ~TesselFerrio();
     TesselFerrio(const TesselFerrio&) = delete;
     TesselFerrio& operator=(const TesselFerrio&) = delete;
 

@@ -1,0 +1,186 @@
+#include "module/config/TesselConfig.h"
+
+#include <mutex>
+
+#include "core/base/TesselInstanceId.h"
+#include "core/base/TesselLogLine.h"
+#include "core/base/TesselScopeTimer.h"
+#include "module/config/TesselPlayerOnceConfig.h"
+#include "module/net/TesselFerrio.h"
+#include "player/TesselVideoRender.h"
+#include "player/TesselXRController.h"
+
+namespace tesselplayer::module {
+
+namespace {
+
+using base::TesselLog;
+using base::TesselLogInfo;
+using CorvelSnapshot = base::TesselSnapshot<TesselCorvelConfig>;
+
+// Players share the defaults until the host gives them settings of their own.
+const std::shared_ptr<const TesselCorvelConfig>& defaultCorvelConfig() {
+    static const auto& config =
+        *new std::shared_ptr<const TesselCorvelConfig>(std::make_shared<TesselCorvelConfig>());
+    return config;
+}
+
+struct Process {
+    base::TesselSnapshot<TesselConfig::HostIpMap> hostIpMap;  // null until the host sets one
+    CorvelSnapshot corvelConfig{defaultCorvelConfig()};
+    std::mutex corvelChange;  // held while new settings are read, so that none get lost
+    std::atomic<bool> rtsFatalErrorHappens = false;
+    std::atomic<int32_t> networkType = 0;
+};
+
+Process& process() {
+    static auto& process = *new Process;  // threads may ask while the process exits
+    return process;
+}
+
+// Publishes the settings with what the bundle holds. Answers those that differ from their defaults, as text.
+std::string load(CorvelSnapshot& settings, orvane::ILiveSettingBundle& bundle, bool withTransport) {
+    const auto next = std::make_shared<TesselCorvelConfig>();
+    *next = *settings.get();
+    std::string changed = next->update(&bundle, withTransport);
+    settings.set(next);
+    return changed;
+}
+
+template <class T>
+void replace(T& stored, T value, const char* name, const TesselLogInfo& place) {
+    if (stored == value) return;
+    TesselLog::printf(TesselLog::LogLevel::Debug, place, "set %s from %d to %d", name, int{stored},
+                      int{value});
+    stored = value;
+}
+
+}  // namespace
+
+TesselConfig::TesselConfig(const std::shared_ptr<base::TesselLooper>& looper,
+                           TesselPlayerOnceConfig* onceConfig)
+    : mInstanceId(base::nextInstanceId()),
+      mOnceConfig(onceConfig),
+      mCorvelConfig(defaultCorvelConfig()),
+      mDNS(this),
+      mLoggerService(looper, this),
+      mXRController(std::make_shared<TesselXRController>()),
+      mVideoRender(std::make_unique<TesselVideoRender>(this)),
+      mFerrio(std::make_shared<TesselFerrio>(looper, this)) {
+    const base::TesselScopeTimer timer(base::TesselScopeTimer::Unit::Us, TESSEL_LOG_INFO(mInstanceId));
+    TESSEL_LOGD(mInstanceId, "TesselConfig()");
+    reset();
+}
+
+TesselConfig::~TesselConfig() { TESSEL_LOGD(mInstanceId, "~TesselConfig()"); }
+
+void TesselConfig::reset() {
+    TESSEL_LOGD(mInstanceId, "call api reset");
+    mChanged = false;
+    mOnceConfig->clear();
+    mStreamInfo.reset();
+    mResolution = TesselResolution::NONE;
+    mLevel = TesselLevel::MAIN;
+    mProtocol = TesselProtocol::TCP;
+    mFormat = TesselFormat::NONE;
+    mURLInfo.reset();
+}
+
+bool TesselConfig::setConfiguration(const orvane::OrvaneConfiguration& configuration) {
+    if (mConfiguration == configuration) return false;
+    mConfiguration = configuration;
+    markChanged();
+    return true;
+}
+
+bool TesselConfig::setStreamData(const std::string& text) {
+    if (!mStreamInfo.setStreamData(text)) return false;
+    TESSEL_LOGD(mInstanceId, "set stream data success");
+    mChanged = true;
+    return true;
+}
+
+void TesselConfig::setTimeShift(int32_t seconds, bool quiet) {
+    static constexpr const char* kKey = "SarnexKeySetTimeShift";
+    if (mPropertyConfig.getInt(kKey, 0) == seconds) return;
+    if (!quiet) markChanged();
+    mPropertyConfig.setInt(kKey, seconds);
+    if (seconds <= 0) mFormat = TesselFormat::NONE;  // back to live: the format is chosen anew
+}
+
+bool TesselConfig::setSettingsBundle(orvane::ILiveSettingBundle* bundle) {
+    if (!bundle) {
+        mCorvelConfig.set(defaultCorvelConfig());
+        return true;
+    }
+    mLoggerService.getPropertyBundle()->setSettingsInfo(load(mCorvelConfig, *bundle, false));
+
+    // Hosts that give no settings for the whole process want those of the first player there.
+    static std::once_flag isFirst;
+    std::call_once(isFirst, [bundle] {
+        std::lock_guard lock(process().corvelChange);
+        load(process().corvelConfig, *bundle, false);
+    });
+    return true;
+}
+
+void TesselConfig::setProbeResult(const base::TesselJSONArray& results) {
+    const base::TesselJSONObject first = results.optJSONObject(0);
+    mProbeResult.result = first.optInt("result", mProbeResult.result);
+    mProbeResult.ip = first.optString("ip", mProbeResult.ip);
+    mProbeResult.lossrate = first.optFloat("lossrate", mProbeResult.lossrate);
+    mProbeResult.rtt_min = first.optInt("rtt_min", mProbeResult.rtt_min);
+}
+
+void TesselConfig::setEnableResolutionAutoDegrade(bool enable) {
+    replace(mEnableResolutionAutoDegrade, enable, "enableResolutionAutoDegrade",
+            TESSEL_LOG_INFO(mInstanceId));
+}
+
+void TesselConfig::setStallCountThresOfResolutionDegrade(int32_t count) {
+    replace(mStallCountThresOfResolutionDegrade, count, "stallCountThresOfResolutionDegrade",
+            TESSEL_LOG_INFO(mInstanceId));
+}
+
+void TesselConfig::setIsPrepare(bool isPrepare) {
+    replace(mIsPrepare, isPrepare, "isPrepare", TESSEL_LOG_INFO(mInstanceId));
+}
+
+void TesselConfig::setRetryCount(int32_t count) {
+    replace(mRetryCount, count, "retryCount", TESSEL_LOG_INFO(mInstanceId));
+}
+
+void TesselConfig::setGlobalHostIpMap(HostIpMap map) {
+    TESSEL_LOGD(nullptr, "size: %zu", map.size());
+    process().hostIpMap.set(std::make_shared<const HostIpMap>(std::move(map)));
+}
+
+TesselConfig::HostIpMap TesselConfig::getGlobalHostIpMap() {
+    const auto map = process().hostIpMap.get();
+    return map ? *map : HostIpMap();
+}
+
+void TesselConfig::setGlobalSettingsBundle(orvane::ILiveSettingBundle* bundle) {
+    std::lock_guard lock(process().corvelChange);
+    if (bundle)
+        load(process().corvelConfig, *bundle, true);
+    else
+        process().corvelConfig.set(defaultCorvelConfig());
+}
+
+std::shared_ptr<const TesselCorvelConfig> TesselConfig::getGlobalCorvelConfig() {
+    return process().corvelConfig.get();
+}
+
+void TesselConfig::setRTSFatalErrorHappens(bool happens) {
+    const bool before = process().rtsFatalErrorHappens.exchange(happens);
+    if (before != happens) TESSEL_LOGD(nullptr, "set rtsFatalErrorHappens from %d to %d", before, happens);
+}
+
+bool TesselConfig::isRTSFatalErrorHappens() { return process().rtsFatalErrorHappens; }
+
+void TesselConfig::setNetworkType(int32_t type) { process().networkType = type; }
+
+int32_t TesselConfig::getNetworkType() { return process().networkType; }
+
+}  // namespace tesselplayer::module

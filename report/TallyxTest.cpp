@@ -1,0 +1,43 @@
+#include "report/Tallyx.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "core/base/TesselTime.h"
+
+namespace tesselplayer::depend {
+namespace {
+
+// Every test runs in a process of its own, and the library starts once for a process.
+
+TEST(Tallyx, AnswersAtOnceWithTheIdsItWasStartedWith) {
+    EXPECT_FALSE(Tallyx().init());
+    EXPECT_EQ(Tallyx::getDeviceId(), 0);
+    EXPECT_TRUE((Tallyx{"1234", false, 77}.init()));
+    EXPECT_TRUE((Tallyx{"5678", false, 88}.init()));
+    EXPECT_EQ(Tallyx::getAppId(), 1234);
+    EXPECT_EQ(Tallyx::getDeviceId(), 77);
+}
+
+TEST(Tallyx, WakesWhoeverWaitsForTheDeviceId) {
+    Tallyx{"no number"}.init();
+    std::thread library([] { Tallyx::onDeviceIDUpdate(99); });
+    EXPECT_EQ(Tallyx::getDeviceId(), 99);
+    EXPECT_EQ(Tallyx::getAppId(), 0);
+    library.join();
+}
+
+// Players ask on their own thread: a library that never answers may delay the first one, but no other.
+TEST(Tallyx, WaitsForASilentLibraryOnce) {
+    Tallyx{"1234"}.init();
+    EXPECT_EQ(Tallyx::getDeviceId(), 0);
+    const int64_t start = base::TesselTime::nowMs();
+    for (int i = 0; i < 100; ++i) EXPECT_EQ(Tallyx::getDeviceId(), 0);
+    EXPECT_LT(base::TesselTime::nowMs() - start, 50'000);
+    Tallyx::onDeviceIDUpdate(99);
+    EXPECT_EQ(Tallyx::getDeviceId(), 99);
+}
+
+}  // namespace
+}  // namespace tesselplayer::depend
