@@ -125,6 +125,10 @@ void TesselURL::setQuery(const TesselURLQuery& parameters) {
         if (!text.empty()) text += "&";
         text.append(key).append("=").append(value);
     }
+    // What follows the last parameter has no "=", but the server may need it.
+    const size_t equals = query.rfind('=');
+    const size_t rest = equals == npos ? 0 : std::min(query.find('&', equals), query.size() - 1) + 1;
+    if (rest < query.size()) text.append(text.empty() ? "" : "&").append(query, rest);
     set(query, text);
 }
 

@@ -30,7 +30,7 @@ public:
     void setScheme(const std::string& text) { set(scheme, text); }
     void setHost(const std::string& text) { set(host, text); }
     void setPort(const std::string& text) { set(port, text); }
-    void setQuery(const TesselURLQuery& parameters);
+    void setQuery(const TesselURLQuery& parameters);  // a last piece without "=" stays
 
     // Without a change the whole URL is the text as it was given.
     const std::string& toString(bool withScheme, bool withPort, bool withQuery);

@@ -68,6 +68,19 @@ TEST(URL, MergesQueries) {
     TesselURLManager::appendQuery(url, {{"a", "2"}});
     EXPECT_THAT(log.take(), ElementsAre("Replacing existing query parameter: a, from 1 to 2"));
     EXPECT_EQ(url.toString(true, true, true), "s://h?a=2");
+
+    const std::pair<const char*, const char*> cases[] = {
+        {"s://h", "s://h?a=2"},
+        {"s://h?", "s://h?a=2"},
+        {"s://h?a=1&", "s://h?a=2"},
+        {"s://h?t", "s://h?a=2&t"},
+        {"s://h?a=1&t&u", "s://h?a=2&t&u"},
+    };
+    for (const auto& [before, after] : cases) {
+        TesselURL merged(before);
+        TesselURLManager::appendQuery(merged, {{"a", "2"}});
+        EXPECT_EQ(merged.toString(true, true, true), after);
+    }
 }
 
 }  // namespace

@@ -19,7 +19,7 @@ class StreamDataResolutionLevelSDKParam : public base::TesselJSONRecord<StreamDa
 public:
     using TesselJSONRecord::TesselJSONRecord;
 
-    // Stream description, start-up and buffering.
+    // Stream description, start-up and buffering
     TESSEL_VALUE(int32_t, DurationOfStartAutoSpeed, 0);
     TESSEL_VALUE(int32_t, EnableChangeStartPlayBufferAdvance, 0);
     TESSEL_VALUE(int32_t, vbitrate, -1);
@@ -30,7 +30,7 @@ public:
     TESSEL_VALUE(int32_t, gop, 4);
     TESSEL_VALUE(int32_t, EnableBrevanFastOpen, 0);
     TESSEL_VALUE(int32_t, MaxCacheSeconds, -1);
-    TESSEL_VALUE(int32_t, MinTimeShift, 60);
+    TESSEL_VALUE(int32_t, MinTimeShift, 60);  // counts only when given
     TESSEL_VALUE(int64_t, StartPlayAudioBufferThreshold, -1);
     TESSEL_VALUE(int64_t, StartPlayAudioBufferWaitTime, 2000);
     TESSEL_VALUE(int32_t, FastOpenDuration, -1);
@@ -47,7 +47,7 @@ public:
     TESSEL_VALUE(int32_t, RefreshStartPlayAudioBufferThreshold, -1);
     TESSEL_VALUE(int32_t, ProbeStreamAnalyzeDuration, 0);
 
-    // Network, transport, protocol and retry.
+    // Network, transport, protocol and retry
     TESSEL_VALUE(int32_t, EnableUseLSSocketBuffer, 0);
     TESSEL_VALUE(int32_t, SocketReceiveBufferSize, -1);
     TESSEL_VALUE(int32_t, EnableAdaptOfP2pAndLowLatency, 0);
@@ -66,7 +66,7 @@ public:
     TESSEL_VALUE(int32_t, EnableClosePlayRetry, 0);
     TESSEL_VALUE(int32_t, EnableDnsOptimizer, 1);
     TESSEL_VALUE(int32_t, UdpRealSpeed, 1);
-    TESSEL_VALUE(int64_t, StallRetryTimeIntervalManager, 0);
+    TESSEL_VALUE(int64_t, StallRetryTimeIntervalManager, 0);  // counts only when given
     TESSEL_VALUE(int32_t, RetryCountLimit, 50);
     TESSEL_VALUE(int32_t, RetryTimeInterval, 5000);
     TESSEL_VALUE(std::string, SuggestFormat);
@@ -105,7 +105,7 @@ public:
     TESSEL_VALUE(int32_t, LocalDNSFailRetryCount, 0);
     TESSEL_VALUE(int32_t, LocalDNSFailSwitchBackup, 0);
 
-    // Adaptive bitrate, resolution and smooth switching.
+    // Adaptive bitrate, resolution and smooth switching
     TESSEL_VALUE(int32_t, EnableBrevanSwitchController, 0);
     TESSEL_VALUE(int32_t, EnableForcedAutomaticSwitch, 0);
     TESSEL_VALUE(int32_t, EnableVideoMpdRefresh, 1);
@@ -164,7 +164,7 @@ public:
     TESSEL_VALUE(int32_t, SVCOverP2P, 0);
     TESSEL_VALUE(int32_t, FixPauseSwitchResolution, 0);
 
-    // Stall detection, frame dropping, A/V sync and SEI.
+    // Stall detection, frame dropping, A/V sync and SEI
     TESSEL_VALUE(int32_t, DisableAlgoSei, 0);
     TESSEL_VALUE(int32_t, FramesDrop, 15);
     TESSEL_VALUE(int32_t, EnableRenderStall, 1);
@@ -182,7 +182,7 @@ public:
     TESSEL_VALUE(int32_t, EnableCacheSei, 1);
     TESSEL_VALUE(int32_t, EnableNotifySeiBeforeFirstFrame, 1);
     TESSEL_VALUE(int32_t, EnableReceiveBinarySei, 0);
-    TESSEL_VALUE(int32_t, DecodeSEIEnabled, 1);
+    TESSEL_VALUE(int32_t, DecodeSEIEnabled, 1);  // counts only when given
     TESSEL_VALUE(int32_t, EnableUpdateAlgoSei, 1);
     TESSEL_VALUE(int32_t, CheckSeiSource, 0);
     TESSEL_VALUE(std::vector<std::string>, SeiSource);
@@ -198,7 +198,7 @@ public:
     TESSEL_VALUE(int32_t, EnableOptimizeLivePtsRollback, 1);
     TESSEL_VALUE(int32_t, RadioNodeDisableAVSync, 1);
 
-    // Audio processing and loudness.
+    // Audio processing and loudness
     TESSEL_VALUE(int32_t, AudioTimescaleEnable, -1);
     TESSEL_VALUE(int32_t, EnableAudioBalanceBySei, 0);
     TESSEL_VALUE(int32_t, EnableUseMixLoudnessInfo, 0);
@@ -244,7 +244,7 @@ public:
     TESSEL_VALUE(int32_t, AudioDecoderRenderedThresh, -1);
     TESSEL_VALUE(int32_t, EnableEarlyVoice, 0);
 
-    // Decoding, rendering and threads.
+    // Decoding, rendering and threads
     TESSEL_VALUE(int32_t, EnableAsyncSetSurface, 0);
     TESSEL_VALUE(int32_t, WaitSetSurfaceTimeout, 80);
     TESSEL_VALUE(int32_t, HDRDisableTextureRender, 1);
@@ -315,7 +315,7 @@ public:
     TESSEL_VALUE(int32_t, EnableHevrixCppCodecOpt, 0);
     TESSEL_VALUE(int32_t, AllowUnlockedIsVideoEffectUsed, 1);
 
-    // Reporting, logging and other switches.
+    // Reporting, logging and other switches
     TESSEL_VALUE(int32_t, EnableAsync, 0);
     TESSEL_VALUE(int32_t, EnableStrategySDKEnable, 1);
     TESSEL_VALUE(int32_t, EnableReportPullRestartEvent, 1);
@@ -346,9 +346,8 @@ public:
     TESSEL_VALUE(std::string, DirectlyKeyList);
     TESSEL_VALUE(int32_t, AllowAllCallbackInDestructor, 1);
 
-    // Objects that their readers walk themselves.
-    base::TesselJSONClass directlyKeyJson{this,
-                                          "DirectlyKeyJson"};  // {"any": {"key": engine option, "value": 1}}
+    // Objects that their readers walk themselves. The first holds engine options by "key" and "value".
+    base::TesselJSONClass directlyKeyJson{this, "DirectlyKeyJson"};
     base::TesselJSONClass lineSwitch{this, "lineSwitch"};
     base::TesselJSONClass lineSwitchInStall{this, "lineSwitchInStall"};
 
@@ -412,7 +411,6 @@ public:
     IpSwitchConfig ipSwitchConfig{this, "IpSwitchConfig"};
 
     struct NetTypeStrategy : TesselJSONRecord<NetTypeStrategy> {
-        using TesselJSONRecord::TesselJSONRecord;
         struct TimeOutParams : TesselJSONRecord<TimeOutParams> {
             using TesselJSONRecord::TesselJSONRecord;
             TESSEL_VALUE(int32_t, Enable, 0);
@@ -423,6 +421,8 @@ public:
             TESSEL_VALUE(int32_t, BufferingTimeout, 10000);
             TESSEL_VALUE(int32_t, FerrioRWTimeout, 10000);
         };
+
+        using TesselJSONRecord::TesselJSONRecord;
         // By the network status that the host reports.
         TimeOutParams status0{this, "0"};
         TimeOutParams status1{this, "1"};
@@ -445,7 +445,6 @@ public:
 
     // Audio
     struct TonalkitProcessConfig : TesselJSONRecord<TonalkitProcessConfig> {
-        using TesselJSONRecord::TesselJSONRecord;
         struct TonalkitAlgoPosition : TesselJSONRecord<TonalkitAlgoPosition> {
             using TesselJSONRecord::TesselJSONRecord;
             TESSEL_VALUE(bool, enable, false);
@@ -454,6 +453,8 @@ public:
             using TesselJSONRecord::TesselJSONRecord;
             TESSEL_VALUE(bool, sw, false);
         };
+
+        using TesselJSONRecord::TesselJSONRecord;
         TonalkitAlgoPosition tonalkitAlgoPosition1{this, "tonalkit_algo_position_1"};
         TonalkitAlgoPosition tonalkitAlgoPosition2{this, "tonalkit_algo_position_2"};
         TonalkitAlgoPosition tonalkitAlgoPosition3{this, "tonalkit_algo_position_3"};
@@ -608,36 +609,33 @@ public:
     LivePreloadConfig livePreloadConfig{this, "LivePreloadConfig"};
 
     struct Auto : TesselJSONRecord<Auto> {
-        using TesselJSONRecord::TesselJSONRecord;
         struct Demotion : TesselJSONRecord<Demotion> {
             using TesselJSONRecord::TesselJSONRecord;
             TESSEL_VALUE(int32_t, StallCount, 4);
         };
+
+        using TesselJSONRecord::TesselJSONRecord;
         TESSEL_VALUE(int32_t, Enable, 0);
         Demotion demotion{this, "Demotion"};
     };
     Auto auto_{this, "Auto"};
 
     struct StrategyInKelvo : TesselJSONRecord<StrategyInKelvo> {
-        using TesselJSONRecord::TesselJSONRecord;
         struct StrategyList : TesselJSONRecord<StrategyList> {
-            using TesselJSONRecord::TesselJSONRecord;
             struct LiveStreamStrategyStartupBitratePredict
                 : TesselJSONRecord<LiveStreamStrategyStartupBitratePredict> {
                 using TesselJSONRecord::TesselJSONRecord;
                 TESSEL_VALUE(int32_t, Enable, 0);
                 TESSEL_VALUE(std::string, Name, "live_stream_strategy_startup_bitrate_predict");
             };
-            LiveStreamStrategyStartupBitratePredict startupBitratePredict{
-                this, "live_stream_strategy_startup_bitrate_predict"};
+
             struct LiveStreamStrategySmoothSwitchProbeBitrate
                 : TesselJSONRecord<LiveStreamStrategySmoothSwitchProbeBitrate> {
                 using TesselJSONRecord::TesselJSONRecord;
                 TESSEL_VALUE(int32_t, Enable, 0);
                 TESSEL_VALUE(std::string, Name, "live_stream_strategy_smooth_switch_probe_bitrate");
             };
-            LiveStreamStrategySmoothSwitchProbeBitrate smoothSwitchProbeBitrate{
-                this, "live_stream_strategy_smooth_switch_probe_bitrate"};
+
             struct LiveStreamStrategyAbrPredictBitrate
                 : TesselJSONRecord<LiveStreamStrategyAbrPredictBitrate> {
                 using TesselJSONRecord::TesselJSONRecord;
@@ -649,8 +647,7 @@ public:
                 TESSEL_VALUE(std::string, SyncTriggerEventTypes);
                 TESSEL_VALUE(std::string, Name, "live_stream_strategy_abr_predict_bitrate");
             };
-            LiveStreamStrategyAbrPredictBitrate abrPredictBitrate{this,
-                                                                  "live_stream_strategy_abr_predict_bitrate"};
+
             struct LiveStreamStrategyPerformance : TesselJSONRecord<LiveStreamStrategyPerformance> {
                 using TesselJSONRecord::TesselJSONRecord;
                 TESSEL_VALUE(int32_t, Enable, 0);
@@ -659,8 +656,18 @@ public:
                 TESSEL_VALUE(int32_t, Time, -1);
                 TESSEL_VALUE(std::string, Name, "live_stream_strategy_performance");
             };
+
+            using TesselJSONRecord::TesselJSONRecord;
+            LiveStreamStrategyStartupBitratePredict startupBitratePredict{
+                this, "live_stream_strategy_startup_bitrate_predict"};
+            LiveStreamStrategySmoothSwitchProbeBitrate smoothSwitchProbeBitrate{
+                this, "live_stream_strategy_smooth_switch_probe_bitrate"};
+            LiveStreamStrategyAbrPredictBitrate abrPredictBitrate{this,
+                                                                  "live_stream_strategy_abr_predict_bitrate"};
             LiveStreamStrategyPerformance performance{this, "live_stream_strategy_performance"};
         };
+
+        using TesselJSONRecord::TesselJSONRecord;
         StrategyList strategyList{this, "StrategyList"};
     };
     StrategyInKelvo strategyInKelvo{this, "StrategyInKelvo"};
