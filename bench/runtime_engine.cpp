@@ -7,6 +7,7 @@
 
 #include "runtime/engine/AVHandler.h"
 #include "runtime/engine/AVMemoryPool.h"
+#include "runtime/engine/AVThread2Pool.h"
 #include "runtime/engine/FFAVFrameBufferPool.h"
 #include "runtime/engine/StreamBufferList.h"
 #include "runtime/engine/TestPlayer.h"
@@ -199,19 +200,21 @@ struct NoWork : AVBaseProcessor {
     int process() override { return 0; }
 };
 
-void NodeThread(benchmark::State& state) {
-    if (state.range(0)) {
-        QxGlobalConfig::instance().setIntValue(QxGlobalConfig::kThreadFlags, QxGlobalConfig::kPoolThreads);
-    }
-    const auto player = makeStrong<TestPlayer>();
+template <class Thread, class... Pool>
+void nodeThread(benchmark::State& state, Pool... pool) {
     const Strong<AVBaseProcessor> work = makeStrong<NoWork>();
-    ThreadHandle handle;
     for (auto _ : state) {
-        handle.create(player.get(), work, "Node");
-        handle.waitFinished();
+        const auto thread = makeStrong<Thread>(work, Thread2Config(), nullptr, pool...);
+        thread->start();
+        thread->waitFinished();
     }
 }
-BENCHMARK(NodeThread)->ArgName("pooled")->Arg(0)->Arg(1)->UseRealTime();
+
+void NodeThreadNew(benchmark::State& state) { nodeThread<PThread2>(state); }
+BENCHMARK(NodeThreadNew)->UseRealTime();
+
+void NodeThreadPooled(benchmark::State& state) { nodeThread<PoolThread>(state, AVThread2Pool::instance()); }
+BENCHMARK(NodeThreadPooled)->UseRealTime();
 
 }  // namespace
 }  // namespace com::zq::qxm

@@ -13,7 +13,7 @@ AVBuffer::AVBuffer(int32_t kind) : mKind(kind), mPool(MemoryPool::instance().buf
 AVBuffer::~AVBuffer() { freeBlock(); }
 
 int AVBuffer::getStringValue(uint32_t /*key*/, Strong<RefStr>* out) {
-    out->reset();
+    if (out) out->reset();
     return -1;
 }
 

@@ -54,20 +54,22 @@ TEST(List, ReadersWaitOnlyBetweenStartAndStop) {
     EXPECT_EQ(pop(list, 0), -1);
 }
 
-TEST(List, StopAllAndSignalReaderEndWaits) {
-    AVList<Item*> list;
-    list.start();
-    std::vector<std::future<int>> readers;
-    for (int i = 0; i < 3; ++i)
-        readers.push_back(std::async(std::launch::async, [&] { return pop(list, 0); }));
-    // Works once a reader waits, and must not be lost or kept for later.
-    while (readers[0].wait_for(std::chrono::milliseconds(1)) != std::future_status::ready &&
-           readers[1].wait_for(std::chrono::milliseconds(1)) != std::future_status::ready &&
-           readers[2].wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) {
-        list.signalReader(true);
+TEST(List, SignalReaderEndsOneWaitAndStopAllTheRest) {
+    for (const bool stopWakesAll : {false, true}) {
+        if (stopWakesAll) AVConfig::setGlobalInt(49040, 4);
+        AVList<Item*> list;
+        list.start();
+        std::vector<std::future<int>> readers;
+        for (int i = 0; i < 3; ++i) {
+            readers.push_back(std::async(std::launch::async, [&] { return pop(list, 0); }));
+        }
+        const auto hasEnded = [](const std::future<int>& reader) {
+            return reader.wait_for(std::chrono::milliseconds(1)) == std::future_status::ready;
+        };
+        while (std::none_of(readers.begin(), readers.end(), hasEnded)) list.signalReader(true);
+        stopWakesAll ? list.stop() : list.stopAll();
+        for (auto& reader : readers) EXPECT_EQ(reader.get(), -1);
     }
-    list.stopAll();
-    for (auto& reader : readers) EXPECT_EQ(reader.get(), -1);
 }
 
 TEST(List, KeepsOrderLimitAndThreshold) {

@@ -1,5 +1,6 @@
 #include "runtime/engine/AVLooper.h"
 
+#include <algorithm>
 #include <chrono>
 
 #include "runtime/engine/AVLogger.h"
@@ -28,7 +29,7 @@ AVLooper::AVLooper(bool directSend) {
     const int32_t poolSize = getGlobalIntValue(QxGlobalConfig::kMessageSlicePoolSize, 0);
     if (enableSlicePool) {
         auto& pool = plinthkit::Singleton<utils::AVSlicePool<AVMessage>>::GetInstance();
-        pool.setPoolSize(poolSize);
+        pool.setPoolSize(std::max(poolSize, 0));
         mRecords.setPool(plinthkit::RefPtr(&pool));
     }
     AV_LOG(2, this, "enableSlicePool:%d, poolSize:%d, directSend:%d", enableSlicePool, poolSize, directSend);

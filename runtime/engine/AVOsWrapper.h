@@ -21,10 +21,10 @@ public:
     std::atomic<TextCallback> textCallback{nullptr};
     std::atomic<int32_t> lastErrorCode{0};
 
-    // Parts of the thread names, set while the player is configured.
-    int32_t playerType = 0;
-    int32_t playerNumber = 0;
-    char tag[2] = {};
+    // Parts of the thread names.
+    std::atomic<int32_t> playerType{0};
+    std::atomic<int32_t> playerNumber{0};
+    std::atomic<uint16_t> tag{0};  // two characters, the first one in the high byte
 };
 
 // Hands a text to the wrapper's callback and returns its answer, or 0 without one. Kind 0 reports an error

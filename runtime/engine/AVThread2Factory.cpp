@@ -1,5 +1,6 @@
 #include "runtime/engine/AVThread2Factory.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "runtime/engine/AVLogger.h"
@@ -14,8 +15,7 @@ namespace {
 
 constexpr char kLogFile[] = "av_thread2_factory";
 
-// Source ids with a request or a stack size of their own.
-constexpr int32_t kPlayerWrapper = 800;
+constexpr int32_t kPlayerWrapper = 800;  // its source id
 
 int32_t stackSizeKey(int32_t sourceId) {
     switch (sourceId) {
@@ -133,8 +133,11 @@ std::string AVThread2FactoryImpl::buildThreadName(const char* name) const {
     fullName += '-';
     fullName += type >= 0 && type <= 2 ? "LVR"[type] : 'N';
     fullName += std::to_string(mOsWrapper->playerNumber);
-    const auto& tag = mOsWrapper->tag;
-    if (tag[0] && tag[1]) fullName.append(tag, 2);
+    const uint16_t tag = mOsWrapper->tag;
+    if (tag >> 8 && tag & 0xFF) {
+        fullName += static_cast<char>(tag >> 8);
+        fullName += static_cast<char>(tag & 0xFF);
+    }
     return fullName;
 }
 

@@ -69,6 +69,7 @@ int32_t StreamParameter::getIntValue(uint32_t key, int32_t defaultValue) {
 
 int StreamParameter::getStringValue(uint32_t key, Strong<RefStr>* out) {
     if (keyId(key) != 1045) return RefParameter::getStringValue(key, out);
+    if (!out) return -1;
     *out = mCodecName;
     return 0;
 }

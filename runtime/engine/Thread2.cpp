@@ -22,12 +22,11 @@ Thread2::Thread2(Strong<AVBaseProcessor> processor, const Thread2Config& config,
     : mProcessor(std::move(processor)),
       mConfig(config),
       mEnvironment(std::move(environment)),
-      mSetThreadPriorityOpt(getGlobalIntValue(QxGlobalConfig::kThreadFlags, 0) &
-                            QxGlobalConfig::kThreadPriorityOpt) {
-    // Waiting never polls here, whatever the flag says.
-    const bool waitNoPolling =
-        getGlobalIntValue(QxGlobalConfig::kThreadFlags, 0) & QxGlobalConfig::kWaitNoPolling;
-    AV_LOG(2, this, "mWaitNoPolling:%d, mSetThreadPriorityOpt:%d", waitNoPolling, mSetThreadPriorityOpt);
+      mFlags(getGlobalIntValue(QxGlobalConfig::kThreadFlags, 0)) {
+    // Waiting never polls here, whatever the first flag says.
+    AV_LOG(2, this, "mWaitNoPolling:%d, mSetThreadPriorityOpt:%d",
+           (mFlags & QxGlobalConfig::kWaitNoPolling) != 0,
+           (mFlags & QxGlobalConfig::kThreadPriorityOpt) != 0);
 }
 
 int32_t Thread2::start() {
@@ -78,7 +77,8 @@ int Thread2::process() {
 
 void Thread2::applyConfig(const Thread2Config& config) {
     av_set_thread_name(config.name.c_str());
-    const int32_t priority = config.priority == -1 && mSetThreadPriorityOpt ? 1 : config.priority;
+    const int32_t priority =
+        config.priority == -1 && mFlags & QxGlobalConfig::kThreadPriorityOpt ? 1 : config.priority;
     if (priority != -1) setPriority(priority);
     if (config.bindType != 0) setBindType(config.bindType);
 }

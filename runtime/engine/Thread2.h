@@ -74,7 +74,7 @@ private:
     bool mFinished = false;
     std::condition_variable mFinishedChanged;
 
-    const bool mSetThreadPriorityOpt;
+    const int32_t mFlags;  // QxGlobalConfig::ThreadFlag bits
     std::atomic<bool> mStarted = false;
     std::atomic<pthread_t> mRunningOn{};
 };

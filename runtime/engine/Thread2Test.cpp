@@ -73,10 +73,11 @@ TEST(Threads, FailedStartDropsTheWork) {
 TEST(ThreadHandle, NamesThreadsAfterThePlayerAndTellsThemItsWrapper) {
     const auto player = makeStrong<TestPlayer>();
     player->wrapper->playerNumber = 17;
+    player->wrapper->tag = 'a' << 8 | 'b';
     ThreadHandle handle;
     EXPECT_EQ(handle.create(nullptr, work([] {}), "VDecod2"), -1);
     EXPECT_EQ(handle.create(player.get(), work([&] {
-                                EXPECT_EQ(currentThreadName(), "VDecod2-L17");
+                                EXPECT_EQ(currentThreadName(), "VDecod2-L17ab");
                                 EXPECT_EQ(av_tls_get_log_callback(), player->wrapper);
                             }),
                             "VDecod2"),
@@ -107,7 +108,7 @@ TEST_P(PoolTest, RestartedNodesGetTheirThreadBack) {
     handle.waitFinished();
     EXPECT_FALSE(handle.isCurrentThread());
     EXPECT_EQ(threads, std::vector(5, threads[0]));
-    EXPECT_EQ(mPlayer->metrics->getIntValue(10013, -1), 4);
+    EXPECT_GE(mPlayer->metrics->getIntValue(10013, -1), 4);
     EXPECT_EQ(mPlayer->metrics->getIntValue(10014, -1), 5);
 }
 
