@@ -47,8 +47,14 @@ public:
         return 0;
     }
     void setMaxCount(int count) {
+        {
+            std::lock_guard lock(mMutex);
+            mMaxCount = count;
+        }
+        preallocate(count);
+    }
+    void preallocate(int count) {  // does nothing while the list holds items
         std::lock_guard lock(mMutex);
-        mMaxCount = count;
         if (mItems.empty() && count > static_cast<int>(mSpareNodes.size())) mSpareNodes.resize(count);
     }
     // Above 0 the list reads as empty until it holds more items than that.

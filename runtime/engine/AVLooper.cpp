@@ -49,10 +49,11 @@ int32_t AVLooper::open(AVDispatcher* dispatcher, const char* name) {
                        __LINE__, "state:%d", mRunning.load());
     mRecords.setMax(kMaxRecords);
     mRecords.reserve(kReservedRecords);
-    mDispatcherMutex.lock();
-    mDispatcher = dispatcher;
-    mDispatcherHold = Strong<AVDispatcher>(dispatcher);
-    mDispatcherMutex.unlock();
+    {
+        std::lock_guard lock(mDispatcherMutex);
+        mDispatcher = dispatcher;
+        mDispatcherHold = Strong<AVDispatcher>(dispatcher);
+    }
     mQueue.init(kQueueNodes, 0);
     mQueue.start();
     mRunning = true;
@@ -63,11 +64,8 @@ int32_t AVLooper::open(AVDispatcher* dispatcher, const char* name) {
     if (result != 0) {
         stopAccepting();
         dropQueued();
-        mDispatcherMutex.lock();
-        AVDispatcher* released = mDispatcherHold.detach();
-        mDispatcherMutex.unlock();
-        // It may still be under construction, with no count but this one.
-        if (released) released->decRef(false);
+        // The dispatcher may still be under construction, with no count but this one.
+        if (AVDispatcher* released = takeDispatcherHold().detach()) released->decRef(false);
     }
     return result;
 }
@@ -77,13 +75,19 @@ void AVLooper::close(bool wait) {
                        __LINE__, "state:%d", mRunning.load());
     stopAccepting();
     mQueue.stopAll();
-    mDispatcherMutex.lock();
-    mDispatcher = nullptr;
-    const Strong<AVDispatcher> released = std::move(mDispatcherHold);
-    mDispatcherMutex.unlock();
+    {
+        std::lock_guard lock(mDispatcherMutex);
+        mDispatcher = nullptr;
+    }
+    const Strong<AVDispatcher> released = takeDispatcherHold();  // last: it may own this loop
     dropQueued();
     mRecords.clear();
     if (wait) mThread.waitFinished();
+}
+
+Strong<AVDispatcher> AVLooper::takeDispatcherHold() {
+    std::lock_guard lock(mDispatcherMutex);
+    return std::move(mDispatcherHold);
 }
 
 void AVLooper::stopAccepting() {
@@ -179,9 +183,7 @@ void AVLooper::setStopMarker(int32_t step) {
 
 int AVLooper::process() {
     AV_LOG(2, this, "start");
-    mDispatcherMutex.lock();
-    Strong<AVDispatcher> dispatcher = std::move(mDispatcherHold);
-    mDispatcherMutex.unlock();
+    const Strong<AVDispatcher> dispatcher = takeDispatcherHold();
     while (dispatcher) {
         AVMessage* message = mQueue.popTimed(0);
         if (!message) break;

@@ -72,6 +72,7 @@ private:
     void stopAccepting();
     void dropQueued();
     void finish(AVMessage* record, int32_t result);
+    Strong<AVDispatcher> takeDispatcherHold();
 
     AVSource* mOwner = nullptr;
     const char* (*mMessageName)(int32_t what) = nullptr;

@@ -1,7 +1,5 @@
 #include "runtime/engine/QxGlobalConfig.h"
 
-#include <mutex>
-
 #include "runtime/engine/AVLogger.h"
 
 namespace com::zq::qxm {
@@ -11,20 +9,6 @@ namespace {
 constexpr char kLogFile[] = "qx_global_config";
 
 }  // namespace
-
-void StrConfig::setStringValue(int32_t key, const plinthkit::String& value) {
-    mMutex.lock();
-    mValues.insert_or_assign(key, value);
-    mMutex.unlock();
-}
-
-plinthkit::String StrConfig::getStringValue(int32_t key) {
-    mMutex.lockShared();
-    const auto found = mValues.find(key);
-    plinthkit::String value = found == mValues.end() ? plinthkit::String() : found->second;
-    mMutex.unlockShared();
-    return value;
-}
 
 QxGlobalConfig::QxGlobalConfig() {
     mInts[2] = 32;

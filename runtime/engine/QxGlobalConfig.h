@@ -5,25 +5,11 @@
 #include <array>
 #include <atomic>
 #include <cstdint>
-#include <unordered_map>
 
-#include "runtime/kit/Mutex.h"
-#include "runtime/kit/RefPtr.h"
+#include "runtime/engine/StrConfig.h"
 #include "runtime/kit/Singleton.h"
-#include "runtime/kit/String.h"
 
 namespace com::zq::qxm {
-
-// A map of texts that any thread may read and write.
-class StrConfig : public plinthkit::BaseRef {
-public:
-    void setStringValue(int32_t key, const plinthkit::String& value);
-    plinthkit::String getStringValue(int32_t key);  // empty when the key is absent
-
-private:
-    plinthkit::SharedMutex mMutex;
-    std::unordered_map<int32_t, plinthkit::String> mValues;
-};
 
 class QxGlobalConfig {
 public:
