@@ -1,4 +1,5 @@
-// What a host does with the library's own tools: a looper, a log and a JSON document.
+// What a host does with the library's own tools: a looper, a log, a JSON document and a configuration.
+#include <api/include/OrvaneConfiguration.h>
 #include <core/base/TesselCppLooper.h>
 #include <core/base/TesselHandler.h>
 #include <core/base/TesselLog.h>
@@ -60,5 +61,9 @@ int main(int, char** arguments) {
     const std::string url =
         document.getJSONObject("data").getJSONObject("hd").getJSONObject("main").getString("flv");
     passed &= check(url == "http://host/live.flv", "reading JSON");
+
+    const tesselplayer::orvane::OrvaneConfiguration configuration("key");
+    passed &= check(std::string(configuration.toString()).find("projectKey:key") != std::string::npos,
+                    "a configuration's text");
     return passed ? 0 : 1;
 }

@@ -93,8 +93,8 @@ bool TesselConfig::setConfiguration(const orvane::OrvaneConfiguration& configura
     return true;
 }
 
-bool TesselConfig::setStreamData(const std::string& text) {
-    if (!mStreamInfo.setStreamData(text)) return false;
+bool TesselConfig::setStreamData(std::string text) {
+    if (!mStreamInfo.setStreamData(std::move(text))) return false;
     TESSEL_LOGD(mInstanceId, "set stream data success");
     mChanged = true;
     return true;

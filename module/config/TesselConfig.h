@@ -70,7 +70,7 @@ public:
     // What the host set. The setters that answer say whether anything is new.
     bool setConfiguration(const orvane::OrvaneConfiguration& configuration);
     const orvane::OrvaneConfiguration& getConfiguration() const { return mConfiguration; }
-    bool setStreamData(const std::string& text);
+    bool setStreamData(std::string text);
     TesselStreamInfoWrapper& getStreamInfo() { return mStreamInfo; }
     const TesselStreamInfoWrapper& getStreamInfo() const { return mStreamInfo; }
     void setTimeShift(int32_t seconds, bool quiet);
