@@ -9,7 +9,8 @@
 
 // Settings under the keys that the records know, so that each of them is looked up and converted.
 inline std::string makeDocument() {
-    const std::vector<std::string> keys = tesselplayer::module::StreamDataResolutionLevelSDKParam().toJSON(false).keys();
+    using Settings = tesselplayer::module::StreamDataResolutionLevelSDKParam;
+    const std::vector<std::string> keys = Settings().toJSON(false).keys();
     nlohmann::ordered_json document;  // keeps the keys unsorted, as other programs write them
     document["common"] = {{"stream_name", "stream-7300412345678901234"},
                           {"common_sdk_params", {{"MaxCacheSeconds", 8}, {"EnableTcpFastOpen", 1}}}};

@@ -12,7 +12,8 @@ using namespace tesselplayer;
 using module::TesselConfig;
 
 const std::shared_ptr<base::TesselLooper>& looper() {
-    static const std::shared_ptr<base::TesselLooper> looper = std::make_shared<base::TesselCppLooper>("Bench");
+    static const std::shared_ptr<base::TesselLooper> looper =
+        std::make_shared<base::TesselCppLooper>("Bench");
     return looper;
 }
 

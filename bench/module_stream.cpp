@@ -1,9 +1,10 @@
-// What a player pays for its stream records and for a description of 60 kB: six resolutions, two lines each,
-// addresses and per-stream settings. parseLibrary is the measure for the others.
+// What a player pays for its stream records and for a description of 60 kB. parseLibrary is the measure for
+// the others.
 #include <benchmark/benchmark.h>
 
 #include <nlohmann/json.hpp>
 
+#include "bench/StreamDocument.h"
 #include "module/stream/TesselStreamInfoWrapper.h"
 
 namespace {
@@ -13,35 +14,6 @@ using module::TesselFormat;
 using module::TesselLevel;
 using module::TesselResolution;
 using module::TesselStreamInfoWrapper;
-
-// Settings under the keys that the records know, so that each of them is looked up and converted.
-std::string makeDocument() {
-    const std::vector<std::string> keys = module::StreamDataResolutionLevelSDKParam().toJSON(false).keys();
-    nlohmann::ordered_json document;  // keeps the keys unsorted, as other programs write them
-    document["common"] = {{"stream_name", "stream-7300412345678901234"},
-                          {"common_sdk_params", {{"MaxCacheSeconds", 8}, {"EnableTcpFastOpen", 1}}}};
-    for (const std::string resolution : {"origin", "uhd", "hd", "sd", "ld", "ao"}) {
-        for (const std::string line : {"main", "backup"}) {
-            nlohmann::ordered_json settings = {{"VCodec", "h265"}, {"resolution", "1920x1080"}};
-            for (size_t i = 0; i < 160; ++i) {
-                const std::string& key = keys[i * 211 % keys.size()];
-                if (!settings.contains(key)) settings[key] = i;
-            }
-            settings["NNSR"] = {{"Enabled", 1}, {"StrategyConfig", {{"sharp", {{"SharpLevel", 2}}}}}};
-            const std::string address = "https://pull-" + line +
-                                        ".example.com/live/stream-7300412345678901234_" + resolution +
-                                        ".flv?expire=1893456000&sign=0123456789abcdef0123456789abcdef";
-            document["data"][resolution][line] = {
-                {"flv", address}, {"hls", address}, {"sdk_params", settings}};
-        }
-    }
-    return document.dump();
-}
-
-const std::string& documentText() {
-    static const std::string text = makeDocument();
-    return text;
-}
 
 void parseLibrary(benchmark::State& state) {
     for (auto _ : state) benchmark::DoNotOptimize(nlohmann::json::parse(documentText()));
