@@ -79,7 +79,7 @@ StreamDataResolutionLevel& StreamDataResolution::at(TesselLevel level) {
 }
 
 const StreamDataResolution& StreamData::at(TesselResolution resolution) const {
-    constexpr size_t kPlaces[] = {0, 0, 1, 2, 3, 4, 6, 5, 7, 8};  // by TesselResolution
+    constexpr size_t kPlaces[] = {0, 0, 1, 2, 3, 4, 6, 5, 7, 8};  // in resolutions, by TesselResolution
     const auto value = static_cast<size_t>(resolution);
     return resolutions[value < std::size(kPlaces) ? kPlaces[value] : 0];
 }

@@ -75,6 +75,7 @@ class StreamData : public base::TesselJSONRecord<StreamData> {
 public:
     using TesselJSONRecord::TesselJSONRecord;
 
+    // In the order in which a template is looked for.
     std::array<StreamDataResolution, 9> resolutions = {
         StreamDataResolution(this, "origin"), StreamDataResolution(this, "xuhd"),
         StreamDataResolution(this, "uhd"),    StreamDataResolution(this, "fhd"),

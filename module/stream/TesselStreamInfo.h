@@ -19,8 +19,7 @@ public:
     StreamCommon common{this, "common"};
     StreamData data{this, "data"};
 
-    // False for a text that is empty, the same as before or no JSON object with members; nothing changes
-    // then.
+    // Refuses a text that is empty, the same as before or no JSON object with members.
     bool setStreamData(std::string text);
     const std::string& getStreamDataText() const { return mText; }
     void forgetStreamData();  // keeps the sections, but the next text counts as new

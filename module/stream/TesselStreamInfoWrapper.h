@@ -1,5 +1,4 @@
-// Answers all questions about the stream data of one player: addresses, what there is to choose from,
-// settings.
+// Answers all questions about the stream data of one player: addresses, choices and settings.
 #pragma once
 
 #include <cstdint>
@@ -27,8 +26,7 @@ public:
     // Player's thread
     bool setStreamData(std::string text);  // see TesselStreamInfo
     void reset();  // empty from now on, but the old addresses can be read until the next setStreamData
-    bool disableResolution(
-        TesselResolution resolution);  // until the next setStreamData; false when not there
+    bool disableResolution(TesselResolution resolution);  // until then too; false when it isn't there
     void setSDKParam(TesselResolution resolution, TesselLevel level,
                      std::shared_ptr<const StreamDataResolutionLevelSDKParam> settings);
 
