@@ -6,7 +6,8 @@
 
 namespace com::zq::qxm {
 
-// Announces itself to the plugin registry when it is made.
+// Announces itself to the plugin registry when it is made. That keeps its address: it must not go before the
+// process ends.
 class ThreadPool final : public plinthkit::ResourcePool, public IdleThreadPool {
 public:
     // Keys of setPoolConfig.
