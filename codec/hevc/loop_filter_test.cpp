@@ -246,7 +246,7 @@ void testRandomPictures(bool simd) {
         });
         expectEqual(picture, expected, byRows, "row by row");
 
-        const Planes wavefront = picture.run([&] {
+        const Planes byCtus = picture.run([&] {
             for (int y = 0; y < height; ++y)
                 for (int x = 0; x < width; ++x) {
                     const int address = y * width + x;
@@ -260,7 +260,7 @@ void testRandomPictures(bool simd) {
                         c->dsp_sao.sao_ctu(c, i * size, y * size);
                 }
         });
-        expectEqual(picture, expected, wavefront, "wavefront");
+        expectEqual(picture, expected, byCtus, "CTU by CTU");
     }
 }
 

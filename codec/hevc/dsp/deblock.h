@@ -9,7 +9,7 @@ struct HEVRIX_CONTEXT;
 void hevrix_deblock_ctu_vertical(HEVRIX_CONTEXT* context, int x0, int y0, int ctu_addr);
 void hevrix_deblock_ctu_horizontal(HEVRIX_CONTEXT* context, int x0, int y0, int ctu_addr);
 
-// In wavefront decoding the row below predicts from the bottom line of a CTU while its filtered version waits
-// in a line buffer. Called before and after the vertical pass of every CTU.
+// For filtering CTUs right after decoding them: the row below still predicts from the bottom line of a CTU,
+// so its filtered version waits in a line buffer. Called before and after the vertical pass.
 void hevrix_deblock_row_vertical(HEVRIX_CONTEXT* context, int x0, int y0);
 void hevrix_deblock_row_horizontal(HEVRIX_CONTEXT* context, int x0, int y0);

@@ -214,12 +214,13 @@ struct HEVRIX_DSP_DEBLOCK {
 // -------------------------------------------------------------------------------------
 
 struct HEVRIX_DSP_SAO {
-    // One CTU row, all components; top is its first luma row.
+    // One CTU row, all components, after deblocking the next one too; top is its first luma row.
     void (*sao_row)(HEVRIX_CONTEXT* context, int top);
     // One block with explicit neighbours: left[-1..height] and above[-1..width] are untyped samples.
     void (*sao_block)(uint8_t* dst, int pitch, const void* left, const void* above, const int8_t* table,
                       int mode, int width, int height, int available);
-    // One CTU in wavefront decoding; x and y are its first luma sample.
+    // One CTU, all components, after deblocking the CTU to its right; x and y are its first luma sample. The
+    // last rows of a CTU are left to the call for the one below.
     void (*sao_ctu)(HEVRIX_CONTEXT* context, int x, int y);
 };
 

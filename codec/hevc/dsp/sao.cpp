@@ -240,53 +240,60 @@ void sao_row(HEVRIX_CONTEXT* context, int top) {
     });
 }
 
-// In wavefront decoding the last rows of a CTU are deblocked only with the CTU below. They are offset then:
-// the region of a call lies 4 luma rows higher than its CTU.
+// The last rows of a CTU are deblocked only with the CTU below. They are offset then: the region of a call
+// lies 4 luma rows higher than its CTU.
 void sao_ctu(HEVRIX_CONTEXT* context, int luma_x, int luma_y) {
     const int ctu_x = luma_x >> context->CtbLog2SizeY, ctu_y = luma_y >> context->CtbLog2SizeY;
-    const bool last_row = luma_y + context->CtbSizeY >= context->pic_height;
-    const int neighbours = usable_neighbours(context, ctu_x, ctu_y, ctu_y);
+    const bool has_upper = ctu_y > 0, is_last_row = ctu_y == context->PicHeightInCtbsY - 1;
+
+    // The rows of this CTU go on below, unless they are the picture's last; those of the CTU above go on
+    // above.
+    int lower_available = usable_neighbours(context, ctu_x, ctu_y, ctu_y);
+    if (!is_last_row) {
+        lower_available |= CTU_BELOW;
+        if (lower_available & CTU_LEFT) lower_available |= CTU_BELOW_LEFT;
+        if (lower_available & CTU_RIGHT) lower_available |= CTU_BELOW_RIGHT;
+    }
+    int upper_available = 0;
+    if (has_upper) {
+        upper_available = usable_neighbours(context, ctu_x, ctu_y - 1, ctu_y);
+        upper_available &= ~(CTU_ABOVE_LEFT | CTU_ABOVE_RIGHT);
+        upper_available |= CTU_ABOVE;
+        if (upper_available & CTU_LEFT) upper_available |= CTU_ABOVE_LEFT;
+        if (upper_available & CTU_RIGHT) upper_available |= CTU_ABOVE_RIGHT;
+    }
+
     for_each_plane(context, [&](const plane& p) {
         const int c = p.component, lag = 4 >> p.shift_y;
         const int x = luma_x >> p.shift_x, y = luma_y >> p.shift_y;
         const int width = std::min(context->CtbSizeY, context->pic_width - luma_x) >> p.shift_x;
-        const int first = ctu_y > 0 ? y - lag : 0;
+        const int first = has_upper ? y - lag : 0;
         const int end =
-            last_row ? context->pic_height >> p.shift_y : y + (context->CtbSizeY >> p.shift_y) - lag;
+            is_last_row ? context->pic_height >> p.shift_y : y + (context->CtbSizeY >> p.shift_y) - lag;
 
+        // What others need of the region unfiltered. The lines alternate from row to row.
         void *read = context->sao_line_a[c], *write = context->sao_line_b[c];
         if (ctu_y & 1) std::swap(read, write);
         std::memcpy(static_cast<uint8_t*>(write) + x * p.bytes, p.at(x, end - 1), width * p.bytes);
-        p.save_column(context->sao_col_b[c], x + width - 1, first, end - first + 1);
-        // The row between the two parts, unfiltered.
-        auto* split = static_cast<uint8_t*>(context->sao_split_line);
-        if (ctu_y > 0) std::memcpy(split - p.bytes, p.at(x - 1, y - 1), (width + 2) * p.bytes);
+        if (ctu_x + 1 < context->PicWidthInCtbsY &&
+            (p.needs_left(p.param(ctu_x + 1, ctu_y)) ||
+             (has_upper && p.needs_left(p.param(ctu_x + 1, ctu_y - 1)))))
+            p.save_column(context->sao_col_b[c], x + width - 1, first, end - first + 1);
 
         auto* left = static_cast<uint8_t*>(context->sao_col_a[c]);
         const void* above = static_cast<uint8_t*>(read) + x * p.bytes;
-        if (ctu_y > 0) {
-            // The CTU above, within its last rows.
+        if (has_upper) {
+            // The row between the two parts, before the upper one changes it.
+            auto* split = static_cast<uint8_t*>(context->sao_split_line);
+            std::memcpy(split, p.at(x, y - 1), (width + 1) * p.bytes);
+            std::memcpy(split - p.bytes, left + (lag - 1) * p.bytes, p.bytes);
             const SAO_PARAM& upper = p.param(ctu_x, ctu_y - 1);
-            const int around = usable_neighbours(context, ctu_x, ctu_y - 1, ctu_y);
-            int available = (around & ~(CTU_ABOVE_LEFT | CTU_ABOVE_RIGHT)) | CTU_ABOVE;
-            if (around & CTU_LEFT) available |= CTU_ABOVE_LEFT;
-            if (around & CTU_RIGHT) available |= CTU_ABOVE_RIGHT;
-            if (ctu_x > 0) std::memcpy(split - p.bytes, left + (lag - 1) * p.bytes, p.bytes);
-            if (upper.sao_type[c]) filter_block(p, upper, x, first, width, lag, left, above, available);
+            if (upper.sao_type[c]) filter_block(p, upper, x, first, width, lag, left, above, upper_available);
             above = split;
             left += lag * p.bytes;
         }
-        const SAO_PARAM& param = p.param(ctu_x, ctu_y);
-        if (param.sao_type[c]) {
-            int available = neighbours;
-            if (!last_row) {
-                available |= CTU_BELOW;
-                if (neighbours & CTU_LEFT) available |= CTU_BELOW_LEFT;
-                if (neighbours & CTU_RIGHT) available |= CTU_BELOW_RIGHT;
-            }
-            filter_block(p, param, x, ctu_y > 0 ? y : 0, width, end - (ctu_y > 0 ? y : 0), left, above,
-                         available);
-        }
+        const SAO_PARAM& lower = p.param(ctu_x, ctu_y);
+        if (lower.sao_type[c]) filter_block(p, lower, x, y, width, end - y, left, above, lower_available);
         std::swap(context->sao_col_a[c], context->sao_col_b[c]);
     });
 }
