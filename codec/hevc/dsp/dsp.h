@@ -5,10 +5,10 @@
 // are passed as bytes with strides in bytes: 8-bit planes hold one byte per sample, 10-bit planes one 16-bit
 // word. Intermediate arrays are int16_t with strides in elements.
 //
-// Prediction kernels may write beyond the block to its right, up to the next multiple of 16 columns, and may
-// read as far: planes have margins, and the blocks to the right are predicted later. Rows are exact, except
-// in the intermediate buffer, which may get up to three more. All other kernels write their block and nothing
-// else.
+// Prediction kernels work on whole vectors. They may write beyond the block to its right, up to the next
+// multiple of 16 columns: planes have margins, and the blocks to the right are predicted later. They may read
+// as far, with the filter's margin on top, and in the first stage one row more than asked for, which the
+// intermediate buffer then gets too. All other kernels write their block and nothing else.
 #pragma once
 
 #include <atomic>
@@ -16,8 +16,7 @@
 
 struct HEVRIX_CONTEXT;
 
-// --- Inter prediction
-// -------------------------------------------------------------------------------------------
+// --- Inter prediction ---
 //
 // An intermediate holds prediction samples at 14 bits, before the weighted sample prediction
 // (H.265 8.5.3.3.3). Horizontal filters need 3 columns before and 4 after a luma block, 1 and 2 for chroma;
@@ -86,8 +85,7 @@ inline constexpr int16_t hevrix_chroma_taps[7][4] = {
     {-4, 28, 46, -6}, {-2, 16, 54, -4}, {-2, 10, 58, -2},
 };
 
-// --- Inverse transforms
-// -----------------------------------------------------------------------------------------
+// --- Inverse transforms ---
 //
 // dst holds the prediction on entry and the reconstruction on return. Coefficients are n x n, row by row
 // without gaps, and undefined after the call, as is scratch (n x n too).
@@ -147,8 +145,7 @@ struct HEVRIX_DSP_MAIN {
     hevrix_biw_first_fn* biw_iv[3];         // by colour component
 };
 
-// --- Intra prediction
-// -------------------------------------------------------------------------------------------
+// --- Intra prediction ---
 //
 // Here samples are untyped (uint8_t at 8 bits, uint16_t at 10) and strides count samples. top and left hold
 // the reference samples from index -1, the corner, to 2n - 1; vector kernels read both up to index 80.
@@ -180,8 +177,7 @@ struct HEVRIX_DSP_INTRA {
         pred_angular[33];  // by mode - 2; null for 10 and 26, which have their own kernels
 };
 
-// --- Deblocking
-// -------------------------------------------------------------------------------------------------
+// --- Deblocking ---
 //
 // pix is the first sample right of a vertical edge or below a horizontal one. A run has two segments with a
 // tC each, 0 to leave it alone: 4 lines each for luma and the "4" kernels, 8 for the "8" ones. beta and tc
@@ -210,8 +206,7 @@ struct HEVRIX_DSP_DEBLOCK {
     hevrix_deblock_chroma_fn* chroma_h4;
 };
 
-// --- Sample adaptive offset
-// -------------------------------------------------------------------------------------
+// --- Sample adaptive offset ---
 
 struct HEVRIX_DSP_SAO {
     // One CTU row, all components, after deblocking the next one too; top is its first luma row.
@@ -224,8 +219,7 @@ struct HEVRIX_DSP_SAO {
     void (*sao_ctu)(HEVRIX_CONTEXT* context, int x, int y);
 };
 
-// --- Installation
-// -----------------------------------------------------------------------------------------------
+// --- Installation ---
 
 // What the processor can do, 0 or 1. hevrix_cpu_detect sets them; clear them to run the portable kernels.
 extern std::atomic<uint8_t> hevrix_cpu_sse42;

@@ -13,7 +13,7 @@ INLINE vec times(vec a, int factor) {
 const int16_t* words(const uint8_t* src) { return reinterpret_cast<const int16_t*>(src); }
 
 struct FullSample {
-    using Tiles = WordTiles;
+    using Tiles = WideTiles<Row16>;
     FullSample(const uint8_t* src, int src_stride) : samples(words(src)), stride(src_stride / 2) {}
 
     template <class T>
@@ -103,7 +103,7 @@ struct VerticalSamples {
 
 template <int kPhase, template <class, int> class Samples>
 struct Luma {
-    using Tiles = WordTiles;
+    using Tiles = WideTiles<Row16>;
     Luma(const uint8_t* src, int src_stride) : samples(words(src)), stride(src_stride / 2) {}
 
     template <class T>
@@ -126,7 +126,7 @@ struct Luma {
 
 template <template <class, int> class Samples>
 struct Chroma {
-    using Tiles = WordTiles;
+    using Tiles = WideTiles<Row16>;
     INLINE Chroma(const uint8_t* src, int src_stride, const int16_t* coef)
         : samples(words(src)), stride(src_stride / 2) {
         for (int k = 0; k < 4; ++k) taps[k] = _mm256_set1_epi16(static_cast<int16_t>(coef[k] / 2));
@@ -167,7 +167,7 @@ struct Forms : CommonForms<10> {
     using ChromaH = Chroma<HorizontalSamples>;
     using ChromaV = Chroma<VerticalSamples>;
     using ChromaSecond = Second<4>;
-    using ChromaHv = ChromaBoth<ChromaH, WordPairTiles>;
+    using ChromaHv = ChromaBoth<ChromaH>;
 };
 
 }  // namespace

@@ -72,9 +72,10 @@ struct Horizontal {
         }
 
         // The samples from each tap's place on, taken in pairs, filter every second column. Loads are the
-        // bottleneck, so the odd columns shift theirs out of two of them.
+        // bottleneck, so the odd columns shift theirs out of two of them. The second one starts early, since
+        // what lies further right may not be decoded yet.
         INLINE T whole_row() const {
-            const vec left = load(at), right = load(at + 16);
+            const vec left = load(at), middle = load(at + 8), right = _mm256_unpackhi_epi64(middle, middle);
             vec even = _mm256_setzero_si256(), odd = even;
             [&]<int... i>(std::integer_sequence<int, i...>) __attribute__((always_inline)) {
                 ((even = _mm256_add_epi16(even, _mm256_maddubs_epi16(load(at + 2 * i), source.taps[i]))),
@@ -189,7 +190,7 @@ struct Forms : CommonForms<8> {
     using ChromaH = Horizontal<4>;
     using ChromaV = Vertical<4>;
     using ChromaSecond = Second<4>;
-    using ChromaHv = ChromaBoth<Horizontal<4>, WordPairTiles>;
+    using ChromaHv = ChromaBoth<Horizontal<4>>;
 };
 
 }  // namespace

@@ -33,56 +33,46 @@ INLINE void store_halves(void* low, void* high, vec v) {
 
 // --- Tiles ---
 
-template <int columns, int rows>
+// Eight columns of a row, which fill half a vector.
+struct Half {
+    int column, row;
+};
+
+template <int columns, int rows, Half... halves>
 struct Tile {
-    static constexpr int kColumns = columns, kRows = rows, kVectors = columns * rows / 16;
+    static constexpr int kColumns = columns, kRows = rows, kVectors = sizeof...(halves) / 2;
+    static constexpr Half kHalves[] = {halves...};
+    static constexpr bool kInOrder = kHalves[1].column == 8;  // each vector holds 16 neighbouring columns
+
     vec v[kVectors];
 };
-using Row32 =
-    Tile<32, 1>;  // columns 0 to 7 and 16 to 23, then 8 to 15 and 24 to 31: as bytes unpack and pack
-using Row16 = Tile<16, 1>;   // in order
-using Rows16 = Tile<16, 2>;  // columns 0 to 7 of both rows, then 8 to 15
-using Rows8 = Tile<8, 2>;    // both rows
-
-// Two rows of 16 columns in order, as two strips of Row16 give them.
-struct RowPair {
-    static constexpr int kColumns = 16, kRows = 2, kVectors = 2;
-    vec v[kVectors];
-};
-// The tile that begins one row below the first of two that follow each other.
-INLINE Rows8 one_row_down(const Rows8& rows, const Rows8& below) {
-    return {{_mm256_permute2x128_si256(rows.v[0], below.v[0], 0x21)}};
-}
-INLINE RowPair one_row_down(const RowPair& rows, const RowPair& below) { return {{rows.v[1], below.v[0]}}; }
-
-// Where the upper half of a tile's first vector begins, in values from the lower one.
-template <class T>
-INLINE ptrdiff_t upper_half(ptrdiff_t stride) {
-    return T::kRows == 2 ? stride : T::kColumns / 2;
-}
+using Row16 = Tile<16, 1, Half{0, 0}, Half{8, 0}>;
+using RowPair = Tile<16, 2, Half{0, 0}, Half{8, 0}, Half{0, 1}, Half{8, 1}>;
+using Rows8 = Tile<8, 2, Half{0, 0}, Half{0, 1}>;
+// Unpacking bytes gives these, and packing them gives rows again.
+using Row32 = Tile<32, 1, Half{0, 0}, Half{16, 0}, Half{8, 0}, Half{24, 0}>;
+using Rows16 = Tile<16, 2, Half{0, 0}, Half{0, 1}, Half{8, 0}, Half{8, 1}>;
 
 template <class T>
 INLINE T load_words(const int16_t* from, ptrdiff_t stride) {
     T tile;
-    if constexpr (T::kColumns == 16 && T::kRows == 1) {
-        tile.v[0] = load(from);
-    } else {
-        for (int i = 0; i < T::kVectors; ++i)
-            tile.v[i] = load_halves(from + 8 * i, from + 8 * i + upper_half<T>(stride));
+    for (int i = 0; i < T::kVectors; ++i) {
+        const Half low = T::kHalves[2 * i], high = T::kHalves[2 * i + 1];
+        const int16_t* const first = from + low.row * stride + low.column;
+        tile.v[i] = T::kInOrder ? load(first) : load_halves(first, from + high.row * stride + high.column);
     }
     return tile;
 }
 
 template <class T>
 INLINE void store_words(int16_t* to, ptrdiff_t stride, const T& tile) {
-    if constexpr (std::is_same_v<T, RowPair>) {
-        store(to, tile.v[0]);
-        store(to + stride, tile.v[1]);
-    } else if constexpr (T::kColumns == 16 && T::kRows == 1) {
-        store(to, tile.v[0]);
-    } else {
-        for (int i = 0; i < T::kVectors; ++i)
-            store_halves(to + 8 * i, to + 8 * i + upper_half<T>(stride), tile.v[i]);
+    for (int i = 0; i < T::kVectors; ++i) {
+        const Half low = T::kHalves[2 * i], high = T::kHalves[2 * i + 1];
+        int16_t* const first = to + low.row * stride + low.column;
+        if constexpr (T::kInOrder)
+            store(first, tile.v[i]);
+        else
+            store_halves(first, to + high.row * stride + high.column, tile.v[i]);
     }
 }
 
@@ -93,59 +83,51 @@ INLINE void store_samples(uint8_t* to, ptrdiff_t stride, T tile) {
         for (vec& v : tile.v)
             v = _mm256_min_epi16(_mm256_max_epi16(v, _mm256_setzero_si256()), _mm256_set1_epi16(1023));
         store_words(reinterpret_cast<int16_t*>(to), stride / 2, tile);
+        return;
+    }
+    vec packed = _mm256_packus_epi16(tile.v[0], tile.v[T::kVectors - 1]);
+    if constexpr (T::kInOrder) packed = _mm256_permute4x64_epi64(packed, _MM_SHUFFLE(3, 1, 2, 0));
+    const __m128i low = _mm256_castsi256_si128(packed), high = _mm256_extracti128_si256(packed, 1);
+    if constexpr (T::kColumns == 32) {
+        store(to, packed);
+    } else if constexpr (T::kColumns == 16) {
+        _mm_storeu_si128(reinterpret_cast<__m128i*>(to), low);
+        if constexpr (T::kRows == 2) _mm_storeu_si128(reinterpret_cast<__m128i*>(to + stride), high);
     } else {
-        vec packed = _mm256_packus_epi16(tile.v[0], tile.v[T::kVectors - 1]);
-        if constexpr (std::is_same_v<T, RowPair> || std::is_same_v<T, Row16>)
-            packed = _mm256_permute4x64_epi64(packed, _MM_SHUFFLE(3, 1, 2, 0));
-        if constexpr (T::kColumns == 16 && T::kRows == 1) {
-            _mm_storeu_si128(reinterpret_cast<__m128i*>(to), _mm256_castsi256_si128(packed));
-        } else if constexpr (T::kRows == 1) {
-            store(to, packed);
-        } else if constexpr (T::kColumns == 16) {
-            store_halves(to, to + stride, packed);
-        } else {
-            _mm_storel_epi64(reinterpret_cast<__m128i*>(to), _mm256_castsi256_si128(packed));
-            _mm_storel_epi64(reinterpret_cast<__m128i*>(to + stride), _mm256_extracti128_si256(packed, 1));
-        }
+        _mm_storel_epi64(reinterpret_cast<__m128i*>(to), low);
+        _mm_storel_epi64(reinterpret_cast<__m128i*>(to + stride), high);
     }
 }
 
-// The tile for a block's width; the strips may reach beyond the block, but no further than a multiple of 16.
+// The tile that begins one row below the first of two that follow each other.
+INLINE Rows8 one_row_down(const Rows8& rows, const Rows8& below) {
+    return {{_mm256_permute2x128_si256(rows.v[0], below.v[0], 0x21)}};
+}
+INLINE RowPair one_row_down(const RowPair& rows, const RowPair& below) { return {{rows.v[1], below.v[0]}}; }
+
+// Choices of the tile for a block's width. Tiles may reach beyond the block, but no further than a multiple
+// of 16.
+template <class Wide>
+struct WideTiles {
+    template <class Run>
+    INLINE static void choose(int width, const Run& run) {
+        if ((width + 7) & 8)
+            run(Rows8{});
+        else
+            run(Wide{});
+    }
+};
 struct ByteTiles {
     template <class Run>
     INLINE static void choose(int width, const Run& run) {
         if (width % 32 == 0)
             run(Row32{});
-        else if ((width + 7) & 8)
-            run(Rows8{});
         else
-            run(Rows16{});
+            WideTiles<Rows16>::choose(width, run);
     }
 };
-struct WordTiles {
-    template <class Run>
-    INLINE static void choose(int width, const Run& run) {
-        if ((width + 7) & 8)
-            run(Rows8{});
-        else
-            run(Row16{});
-    }
-};
-struct NarrowTiles {
-    template <class Run>
-    INLINE static void choose(int, const Run& run) {
-        run(Rows8{});
-    }
-};
-struct WordPairTiles {
-    template <class Run>
-    INLINE static void choose(int width, const Run& run) {
-        if ((width + 7) & 8)
-            run(Rows8{});
-        else
-            run(RowPair{});
-    }
-};
+
+// --- Walking through the block ---
 
 // Sources need not know about row pairs: two strips of rows make one, unless the source says kGivesRowPairs.
 template <class Strip>
@@ -166,17 +148,18 @@ INLINE auto strip_of(const Source& source, int x, int y) {
 template <class T, class Source>
 using StripOf = decltype(strip_of<T>(std::declval<const Source&>(), 0, 0));
 
+// Calls write(x, y, tile) for the whole block.
 template <class Source, class Write>
 INLINE void predict(int width, int height, const Source& source, const Write& write) {
-    Source::Tiles::choose(
-        width, [&]<class T>(T) __attribute__((always_inline)) {
-            for (int x = 0; x < width; x += T::kColumns) {
-                for (int first = 0; first < 2; first += T::kRows) {
-                    auto strip = strip_of<T>(source, x, first);
-                    for (int y = first; y < height; y += 2) write(x, y, strip.next());
-                }
+    const auto run = [&]<class T>(T) __attribute__((always_inline)) {
+        for (int x = 0; x < width; x += T::kColumns) {
+            for (int first = 0; first < 2; first += T::kRows) {
+                auto strip = strip_of<T>(source, x, first);
+                for (int y = first; y < height; y += 2) write(x, y, strip.next());
             }
-        });
+        }
+    };
+    Source::Tiles::choose(width, run);
 }
 
 // --- Sources that do not depend on the bit depth ---
@@ -238,7 +221,7 @@ INLINE void set_word_taps(vec (&taps)[kTaps / 2], const int16_t* coef) {
 // sample, the caller takes values that are less by kLowered.
 template <int kTaps, int kLowered = 0>
 struct Second {
-    using Tiles = WordTiles;
+    using Tiles = WideTiles<Row16>;
     INLINE Second(const int16_t* first, int first_stride, const int16_t* coef)
         : values(first), stride(first_stride) {
         set_word_taps<kTaps>(taps, coef);
@@ -298,9 +281,9 @@ INLINE auto exact(const LumaSecond<2>& source) {
 
 // Both stages for chroma, the horizontal one on the fly. It gives two rows at a time, while the vertical one
 // takes every row with the next.
-template <class Horizontal, class TilesFor>
+template <class Horizontal>
 struct ChromaBoth {
-    using Tiles = TilesFor;
+    using Tiles = WideTiles<RowPair>;
     static constexpr bool kGivesRowPairs = true;
     INLINE ChromaBoth(const uint8_t* src, int stride, int, int, int fx, int fy)
         : horizontal(src, stride, hevrix_chroma_taps[fx - 1]) {
@@ -404,19 +387,19 @@ struct CommonForms {
 
     template <class Source>
     static INLINE void write_interm(int16_t* tmp, int stride, int width, int height, const Source& source) {
-        predict(
-            width, height, source, [&](int x, int y, const auto& tile) __attribute__((always_inline)) {
-                store_words(tmp + y * static_cast<ptrdiff_t>(stride) + x, stride, tile);
-            });
+        const auto write = [&](int x, int y, const auto& tile) __attribute__((always_inline)) {
+            store_words(tmp + y * static_cast<ptrdiff_t>(stride) + x, stride, tile);
+        };
+        predict(width, height, source, write);
     }
 
     template <class Source>
     static INLINE void write_samples(uint8_t* dst, int stride, int width, int height, const Source& source) {
-        predict(
-            width, height, source, [&](int x, int y, const auto& tile) __attribute__((always_inline)) {
-                store_samples<kDepth>(dst + y * static_cast<ptrdiff_t>(stride) + x * (kDepth > 8 ? 2 : 1),
-                                      stride, tile);
-            });
+        const auto write = [&](int x, int y, const auto& tile) __attribute__((always_inline)) {
+            uint8_t* const to = dst + y * static_cast<ptrdiff_t>(stride) + x * (kDepth > 8 ? 2 : 1);
+            store_samples<kDepth>(to, stride, tile);
+        };
+        predict(width, height, source, write);
     }
 
     // (v + 2^(shift - 1)) >> shift
@@ -444,10 +427,9 @@ struct CommonForms {
     }
 
     // The rows that two vertical stages keep do not fit the registers.
-    template <class Horizontal, class Tiles>
+    template <class Horizontal>
     static INLINE void write_bi(uint8_t* dst, int stride, int width, int height,
-                                const ChromaBoth<Horizontal, Tiles>& a,
-                                const ChromaBoth<Horizontal, Tiles>& b) {
+                                const ChromaBoth<Horizontal>& a, const ChromaBoth<Horizontal>& b) {
         constexpr int kStride = 64;
         int16_t other[kStride * kStride];
         write_interm(other, kStride, width, height, b);
