@@ -7,6 +7,7 @@
 #include "core/base/TesselScopeTimer.h"
 #include "core/base/TesselURL.h"
 #include "core/base/TesselUtils.h"
+#include "module/net/TesselFerrio.h"
 
 namespace tesselplayer::module {
 
@@ -35,12 +36,13 @@ std::string representationUrl(const std::string& address, const TesselURLInfo& p
     url.setIp(player.getIp());
     url.appendQuery(player.getQueries(), false);
     for (const char* key : kOwnQueries) url.removeQuery(key);
-    return useLocalProxy ? getLocalPlayUrl(url.buildUrl(false, true, true)) : url.buildUrl(true, true, true);
+    return useLocalProxy ? TesselFerrio::getLocalPlayUrl(url.buildUrl(false, true, true))
+                         : url.buildUrl(true, true, true);
 }
 
 }  // namespace
 
-TesselStreamInfoWrapper::TesselStreamInfoWrapper() { mInfo.set(std::make_shared<TesselStreamInfo>()); }
+TesselStreamInfoWrapper::TesselStreamInfoWrapper() : mInfo(std::make_shared<TesselStreamInfo>()) {}
 
 bool TesselStreamInfoWrapper::change(const std::function<bool(TesselStreamInfo&)>& apply) {
     auto next = std::make_shared<TesselStreamInfo>(*getStreamInfo());

@@ -83,8 +83,4 @@ const std::string& TesselURLInfo::buildUrl(bool useIp, bool withQuery, bool with
     return mUrl;
 }
 
-std::string getLocalPlayUrl(const std::string& url) {
-    return "live://127.0.0.1?u0=" + TesselURL::escape(url);
-}
-
 }  // namespace tesselplayer::module

@@ -55,7 +55,4 @@ private:
     Values mHeaders;
 };
 
-// The address under which the local transport proxy plays a URL.
-std::string getLocalPlayUrl(const std::string& url);
-
 }  // namespace tesselplayer::module
