@@ -43,19 +43,15 @@ public:
         const uint64_t lps_shift = old >> 8 >> (mRange >> 58 & 12) & 15;
         const uint64_t mps = mRange - lps;
         const uint64_t mps_shift = mps >> 62 ^ 1;  // an MPS leaves at least half of the range
+        const OUTCOME if_mps = {mps << mps_shift, mps_shift, hevrix_cabac_tables.next_mps[state]};
+        const OUTCOME if_lps = {lps << lps_shift, lps_shift, hevrix_cabac_tables.next_lps[state]};
 
-        // Both outcomes are worked out and one is selected, without a branch: many of these decisions cannot
-        // be predicted. The mask is all ones for an MPS.
-        const uint64_t rest = mValue - mps;
-        const uint64_t is_mps = sign_mask(rest);
-        const auto select = [is_mps](uint64_t if_mps, uint64_t if_lps) {
-            return if_lps ^ ((if_mps ^ if_lps) & is_mps);
-        };
-        mValue = rest + (mps & is_mps);
-        mRange = select(mps << mps_shift, lps << lps_shift);
-        context = select(hevrix_cabac_tables.next_mps[state], hevrix_cabac_tables.next_lps[state]);
-        consume(static_cast<int>(select(mps_shift, lps_shift)));
-        return ~(state ^ static_cast<uint32_t>(is_mps)) & 1;
+        OUTCOME outcome = if_lps;
+        const bool is_lps = decide(mps, if_mps, outcome);
+        mRange = outcome.range;
+        context = outcome.context;
+        consume(static_cast<int>(outcome.shift));
+        return (state ^ is_lps) & 1;
     }
 
     uint32_t decode_bypass() {
@@ -117,6 +113,43 @@ public:
     int64_t size() const { return mSize; }
 
 private:
+    // What a decision leaves behind.
+    struct OUTCOME {
+        uint64_t range, shift;
+        CABAC_CONTEXT context;
+    };
+
+    // Compares the offset with the range of the MPS, takes that off for an LPS, and else replaces the
+    // outcome. Half of these decisions cannot be predicted, so no branch may depend on them; compilers insist
+    // on one.
+    [[gnu::always_inline]] bool decide(uint64_t mps, const OUTCOME& if_mps, OUTCOME& outcome) {
+        uint64_t rest = mValue;
+#if defined(__x86_64__)
+        bool is_lps;
+        asm("subq %[mps], %[rest]\n\t"
+            "cmovcq %[value], %[rest]\n\t"
+            "cmovcq %[mps_range], %[range]\n\t"
+            "cmovcq %[mps_shift], %[shift]\n\t"
+            "cmovcq %[mps_context], %[context]\n\t"
+            : [rest] "+&r"(rest), [range] "+&r"(outcome.range), [shift] "+&r"(outcome.shift),
+              [context] "+&r"(outcome.context), "=@ccnc"(is_lps)
+            : [mps] "r"(mps), [value] "r"(mValue), [mps_range] "r"(if_mps.range),
+              [mps_shift] "r"(if_mps.shift), [mps_context] "rm"(if_mps.context));
+        mValue = rest;
+        return is_lps;
+#else
+        rest -= mps;
+        const uint64_t is_mps = sign_mask(rest);
+        const auto select = [is_mps](uint64_t& value, uint64_t other) { value ^= (value ^ other) & is_mps; };
+        select(rest, mValue);
+        select(outcome.range, if_mps.range);
+        select(outcome.shift, if_mps.shift);
+        select(outcome.context, if_mps.context);
+        mValue = rest;
+        return is_mps == 0;
+#endif
+    }
+
     static constexpr int kOffsetShift = 54;
     static constexpr int kMinLookAhead = 16;  // before every operation; none takes more
 

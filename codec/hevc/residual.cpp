@@ -214,7 +214,9 @@ int decode_residual_coding(HEVRIX_CONTEXT* context, int x0, int y0, int log2_siz
 
     int16_t* const coefficients = context->coefficients;
     const bool only_dc = (last_x | last_y) == 0;
-    for (int i = 0; i < 1 << 2 * log2_size; i += 16) std::memset(coefficients + i, 0, 32);
+    // The kernel for a lone DC coefficient reads nothing else.
+    for (int i = 0; i < (only_dc && !bypass ? 16 : 1 << 2 * log2_size); i += 16)
+        std::memset(coefficients + i, 0, 32);
 
     const SCALER scaler(context, log2_size, component);
     const int log2_blocks = log2_size - 2;
