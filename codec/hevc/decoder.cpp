@@ -162,13 +162,10 @@ void fill_statistics(const DPB_PICTURE& picture) {
     statistics->height = picture.output.height;
     statistics->left_crop = picture.output.left;
     statistics->top_crop = picture.output.top;
-    const double area = static_cast<int64_t>(statistics->intra_area + statistics->inter_area);
+    const auto area =
+        static_cast<double>(static_cast<int64_t>(statistics->intra_area + statistics->inter_area));
     if (area == 0) return;
-    constexpr size_t kAreas =
-        (offsetof(PICTURE_STATISTICS, amvp_area) - offsetof(PICTURE_STATISTICS, intra_area)) /
-            sizeof(double) +
-        1;
-    for (size_t i = 0; i < kAreas; ++i) (&statistics->intra_area)[i] /= area;
+    for (double* value = &statistics->intra_area; value <= &statistics->amvp_area; ++value) *value /= area;
 }
 
 void fill_frame(const DEC_CONTEXT* decoder, DPB_PICTURE* picture, INTERFACE_QXFRAME* frame) {

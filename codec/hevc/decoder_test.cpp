@@ -185,4 +185,41 @@ TEST(Decoder, DropsOnlyPicturesThatNoOtherNeeds) {
     EXPECT_EQ(kept, 17u);
 }
 
+TEST(Decoder, GathersStatisticsInPlaceOfPictures) {
+    INTERFACE_HEVRIX_PARAM param;
+    param.frame_threads = 3;
+    param.frame_statistics = 1;
+    param.log_level = 0;
+    const DECODER decoder(Hevrix_dec_create(&param));
+    const std::vector<BYTES> units = read_access_units("b02_hier_b");
+    INTERFACE_QXFRAME frame = {};
+    int pictures = 0;
+    const auto check = [&] {
+        if (!frame.got_frame) return;
+        ++pictures;
+        SCOPED_TRACE(frame.poc);
+        const PICTURE_STATISTICS* s = frame.statistics;
+        ASSERT_TRUE(s);
+        EXPECT_EQ(s->poc, frame.poc);
+        EXPECT_EQ(s->width, 416);
+        EXPECT_NEAR(s->intra_area + s->inter_area, 1, 1e-3);
+        EXPECT_EQ(s->inter_area == 0, frame.slice_type == 2);
+        EXPECT_EQ(s->cu_bits, s->intra_cu_bits + s->inter_cu_bits + s->skip_cu_bits);
+        // Nearly all of a packet is coding units; parameter sets and filter parameters are the rest.
+        EXPECT_GT(s->cu_bits, 0);
+        EXPECT_LT(s->cu_bits, frame.packet_size * 8);
+    };
+    for (const BYTES& unit : units) {
+        const INTERFACE_HEVRIX_QXPACKET packet = packet_of(unit);
+        EXPECT_EQ(Hevrix_dec_decode(decoder.get(), &packet, &frame), HEVRIX_OK);
+        check();
+    }
+    const INTERFACE_HEVRIX_QXPACKET nothing = {};
+    do {
+        EXPECT_EQ(Hevrix_dec_decode(decoder.get(), &nothing, &frame), HEVRIX_OK);
+        check();
+    } while (frame.got_frame);
+    EXPECT_EQ(pictures, 33);
+}
+
 }  // namespace

@@ -84,6 +84,12 @@ std::unique_ptr<DPB_PICTURE> allocate_picture(const PICTURE_GEOMETRY& geometry, 
 
 }  // namespace
 
+void clear_statistics(PICTURE_STATISTICS* statistics, int slice_type) {
+    constexpr uint8_t kDirections[3] = {3, 1, 0};  // of B, P and I slices
+    memset(static_cast<void*>(statistics), 0, offsetof(PICTURE_STATISTICS, qp_grid));
+    memset(statistics->direction_grid, kDirections[slice_type], statistics->direction_count);
+}
+
 void PICTURE_REF::release() {
     if (!mPicture || mPicture->use_count.fetch_sub(1, std::memory_order_acq_rel) != 1) return;
     const std::shared_ptr<FRAME_CACHE> cache = std::move(mPicture->cache);

@@ -139,6 +139,10 @@ private:
     std::vector<std::unique_ptr<DPB_PICTURE>> mFree;  // all of one size
 };
 
+// Prepares the statistics of a new picture, whose blocks count as predicted like its first slice until
+// decoded.
+void clear_statistics(PICTURE_STATISTICS* statistics, int slice_type);
+
 // Progress of a picture, per CTU column and of two kinds. A counter holds the last finished luma line: -1 at
 // the start, INT_MAX when the picture is complete or has failed, so that nobody waits for ever.
 enum {

@@ -204,6 +204,7 @@ int HEADER_STEP::start_picture(const FRAME_CTX_NAL_INFO& nal) {
     out.timestamp2 = mUnit.timestamp2;
     picture->decode_flags =
         nal_is_sublayer_non_reference(nal.nal_unit_type) ? static_cast<uint8_t>(mUnit.timestamp3) : 0;
+    if (picture->statistics) clear_statistics(picture->statistics, mHeader.slice_type);
     picture->poc = mHeader.PicOrderCntVal;
     picture->seq_id = mStream->seq_id;
     if (!ref_manger_add(&mStream->dpb, picture, mHeader.pic_output_flag)) {
