@@ -10,11 +10,14 @@ INLINE vec times(vec a, int factor) {
     return _mm256_mullo_epi16(a, _mm256_set1_epi16(static_cast<int16_t>(factor)));
 }
 
-const int16_t* words(const uint8_t* src) { return reinterpret_cast<const int16_t*>(src); }
-
-struct FullSample {
+struct Samples : Rows<int16_t> {
     using Tiles = WideTiles<Row16>;
-    FullSample(const uint8_t* src, int src_stride) : samples(words(src)), stride(src_stride / 2) {}
+    Samples(const uint8_t* src, int byte_stride)
+        : Rows{reinterpret_cast<const int16_t*>(src), byte_stride / 2} {}
+};
+
+struct FullSample : Samples {
+    using Samples::Samples;
 
     template <class T>
     struct Strip {
@@ -28,15 +31,12 @@ struct FullSample {
     };
     template <class T>
     INLINE Strip<T> strip(int x, int y) const {
-        return {samples + y * stride + x, stride};
+        return {at(x, y), stride};
     }
-
-    const int16_t* samples;
-    ptrdiff_t stride;
 };
 
-// floor(sum / 4) of the luma filter's sum over the samples s(-3) to s(4). The sum itself needs 18 bits; its
-// terms are split so that only a small rest is divided.
+// floor(sum / 4) of the luma filter over the samples s(-3) to s(4). The sum itself needs 18 bits, so its
+// terms are split into multiples of 4, divided beforehand, and a small rest.
 template <int kPhase, class Sample>
 INLINE vec luma_filter(const Sample& s) {
     if constexpr (kPhase == 2) {
@@ -45,7 +45,7 @@ INLINE vec luma_filter(const Sample& s) {
         return sub(add(add(s(-2), s(3)), times(add(s(0), s(1)), 10)), _mm256_srai_epi16(rest, 2));
     } else {
         // Phase 3 is phase 1 mirrored.
-        const auto t = [&](int k) __attribute__((always_inline)) { return s(kPhase == 1 ? k : 1 - k); };
+        const auto t = [&](int k) { return s(kPhase == 1 ? k : 1 - k); };
         const vec s0 = t(0), s1 = t(1), step = sub(s0, t(-1));
         const vec shared = add(add(step, step), sub(s1, t(2)));
         const vec rest = add(shared, sub(t(3), t(-3)));
@@ -58,20 +58,16 @@ INLINE vec luma_filter(const Sample& s) {
 // filters, so they shift a part of their samples out of others. Joining two rows costs more than that, hence
 // all of them.
 template <class T, int kTaps>
-struct HorizontalSamples {
-    INLINE HorizontalSamples(const int16_t* first, ptrdiff_t row_stride)
+struct AcrossColumns {
+    INLINE AcrossColumns(const int16_t* first, ptrdiff_t row_stride)
         : at(first - kTaps / 2 + 1), stride(row_stride) {}
     INLINE void next() {
-        const auto load_from = [&](int k) __attribute__((always_inline)) {
-            return load_words<T>(at + k, stride).v[0];
-        };
+        const auto load_from = [&](int k) { return load_words<T>(at + k, stride).v[0]; };
         if constexpr (kTaps == 8) {
             const vec left = load_from(0), right = load_from(8);
-            [&]<int... k>(std::integer_sequence<int, k...>) __attribute__((always_inline)) {
-                ((v[k] = T::kRows == 2 || k % 2 ? _mm256_alignr_epi8(right, left, 2 * k) : load_from(k)),
-                 ...);
-            }
-            (std::make_integer_sequence<int, kTaps>());
+            unrolled<kTaps>([&](auto k) {
+                v[k] = T::kRows == 2 || k % 2 ? _mm256_alignr_epi8(right, left, 2 * k) : load_from(k);
+            });
         } else {
             for (int k = 0; k < kTaps; ++k) v[k] = load_from(k);
         }
@@ -84,8 +80,8 @@ struct HorizontalSamples {
 };
 
 template <class T, int kTaps>
-struct VerticalSamples {
-    INLINE VerticalSamples(const int16_t* first, ptrdiff_t row_stride)
+struct AcrossRows {
+    INLINE AcrossRows(const int16_t* first, ptrdiff_t row_stride)
         : at(first - (kTaps / 2 - 1) * row_stride), stride(row_stride) {
         if constexpr (T::kRows == 2)
             for (int k = 2; k < kTaps; ++k) v[k] = row(k - 2);
@@ -101,34 +97,27 @@ struct VerticalSamples {
     ptrdiff_t stride;
 };
 
-template <int kPhase, template <class, int> class Samples>
-struct Luma {
-    using Tiles = WideTiles<Row16>;
-    Luma(const uint8_t* src, int src_stride) : samples(words(src)), stride(src_stride / 2) {}
+template <int kPhase, template <class, int> class Weighted>
+struct Luma : Samples {
+    using Samples::Samples;
 
     template <class T>
     struct Strip {
         INLINE T next() {
             samples.next();
-            return {{luma_filter<kPhase>([&](int k)
-                                             __attribute__((always_inline)) { return samples.v[k + 3]; })}};
+            return {{luma_filter<kPhase>([&](int k) { return samples.v[k + 3]; })}};
         }
-        Samples<T, 8> samples;
+        Weighted<T, 8> samples;
     };
     template <class T>
     INLINE Strip<T> strip(int x, int y) const {
-        return {{samples + y * stride + x, stride}};
+        return {{at(x, y), stride}};
     }
-
-    const int16_t* samples;
-    ptrdiff_t stride;
 };
 
-template <template <class, int> class Samples>
-struct Chroma {
-    using Tiles = WideTiles<Row16>;
-    INLINE Chroma(const uint8_t* src, int src_stride, const int16_t* coef)
-        : samples(words(src)), stride(src_stride / 2) {
+template <template <class, int> class Weighted>
+struct Chroma : Samples {
+    INLINE Chroma(const uint8_t* src, int src_stride, const int16_t* coef) : Samples(src, src_stride) {
         for (int k = 0; k < 4; ++k) taps[k] = _mm256_set1_epi16(static_cast<int16_t>(coef[k] / 2));
     }
 
@@ -143,29 +132,27 @@ struct Chroma {
             return {{add(_mm256_srai_epi16(sum, 1), _mm256_set1_epi16(kLowered / 2))}};
         }
         const Chroma& source;
-        Samples<T, 4> samples;
+        Weighted<T, 4> samples;
     };
     template <class T>
     INLINE Strip<T> strip(int x, int y) const {
-        return {*this, {samples + y * stride + x, stride}};
+        return {*this, {at(x, y), stride}};
     }
 
-    const int16_t* samples;
-    ptrdiff_t stride;
     vec taps[4];
 };
 
 struct Forms : CommonForms<10> {
     using FullSample = ::FullSample;
     template <int kPhase>
-    using LumaH = Luma<kPhase, HorizontalSamples>;
+    using LumaH = Luma<kPhase, AcrossColumns>;
     template <int kPhase>
-    using LumaV = Luma<kPhase, VerticalSamples>;
+    using LumaV = Luma<kPhase, AcrossRows>;
     template <int kPhase>
     using LumaSecond = ::LumaSecond<kPhase>;
 
-    using ChromaH = Chroma<HorizontalSamples>;
-    using ChromaV = Chroma<VerticalSamples>;
+    using ChromaH = Chroma<AcrossColumns>;
+    using ChromaV = Chroma<AcrossRows>;
     using ChromaSecond = Second<4>;
     using ChromaHv = ChromaBoth<ChromaH>;
 };

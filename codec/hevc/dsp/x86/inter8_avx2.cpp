@@ -16,23 +16,23 @@ INLINE void set_byte_taps(vec (&taps)[kTaps / 2], const int16_t* coef) {
         taps[i] = _mm256_set1_epi16(static_cast<int16_t>(coef[2 * i + 1] * 256 | (coef[2 * i] & 0xff)));
 }
 
-struct FullSample {
+struct FullSample : Rows<uint8_t> {
     using Tiles = ByteTiles;
-    FullSample(const uint8_t* src, int src_stride) : samples(src), stride(src_stride) {}
+    FullSample(const uint8_t* src, int src_stride) : Rows{src, src_stride} {}
 
     template <class T>
     struct Strip {
         INLINE T next() {
             T tile;
             if constexpr (std::is_same_v<T, Row16>) {
-                const __m128i row = _mm_loadu_si128(reinterpret_cast<const __m128i*>(at));
-                at += 2 * stride;
-                return {{_mm256_slli_epi16(_mm256_cvtepu8_epi16(row), 6)}};
+                tile.v[0] = _mm256_slli_epi16(_mm256_cvtepu8_epi16(load_half(at)), 6);
+            } else {
+                const vec row = load_bytes<T>(at, stride), zero = _mm256_setzero_si256();
+                tile.v[0] = _mm256_srli_epi16(_mm256_unpacklo_epi8(zero, row), 2);
+                if constexpr (T::kVectors == 2)
+                    tile.v[1] = _mm256_srli_epi16(_mm256_unpackhi_epi8(zero, row), 2);
             }
-            const vec row = load_bytes<T>(at, stride), zero = _mm256_setzero_si256();
             at += 2 * stride;
-            tile.v[0] = _mm256_srli_epi16(_mm256_unpacklo_epi8(zero, row), 2);
-            if constexpr (T::kVectors == 2) tile.v[1] = _mm256_srli_epi16(_mm256_unpackhi_epi8(zero, row), 2);
             return tile;
         }
         const uint8_t* at;
@@ -40,18 +40,14 @@ struct FullSample {
     };
     template <class T>
     INLINE Strip<T> strip(int x, int y) const {
-        return {samples + y * stride + x, stride};
+        return {at(x, y), stride};
     }
-
-    const uint8_t* samples;
-    ptrdiff_t stride;
 };
 
 template <int kTaps>
-struct Horizontal {
+struct Horizontal : Rows<uint8_t> {
     using Tiles = ByteTiles;
-    INLINE Horizontal(const uint8_t* src, int src_stride, const int16_t* coef)
-        : samples(src), stride(src_stride) {
+    INLINE Horizontal(const uint8_t* src, int src_stride, const int16_t* coef) : Rows{src, src_stride} {
         set_byte_taps<kTaps>(taps, coef);
     }
 
@@ -77,14 +73,11 @@ struct Horizontal {
         INLINE T whole_row() const {
             const vec left = load(at), middle = load(at + 8), right = _mm256_unpackhi_epi64(middle, middle);
             vec even = _mm256_setzero_si256(), odd = even;
-            [&]<int... i>(std::integer_sequence<int, i...>) __attribute__((always_inline)) {
-                ((even = _mm256_add_epi16(even, _mm256_maddubs_epi16(load(at + 2 * i), source.taps[i]))),
-                 ...);
-                ((odd = _mm256_add_epi16(
-                      odd, _mm256_maddubs_epi16(_mm256_alignr_epi8(right, left, 2 * i + 1), source.taps[i]))),
-                 ...);
-            }
-            (std::make_integer_sequence<int, kTaps / 2>());
+            unrolled<kTaps / 2>([&](auto i) {
+                const vec shifted = _mm256_alignr_epi8(right, left, 2 * i + 1);
+                even = _mm256_add_epi16(even, _mm256_maddubs_epi16(load(at + 2 * i), source.taps[i]));
+                odd = _mm256_add_epi16(odd, _mm256_maddubs_epi16(shifted, source.taps[i]));
+            });
             return {{_mm256_unpacklo_epi16(even, odd), _mm256_unpackhi_epi16(even, odd)}};
         }
         INLINE vec eight_columns(vec row) const {
@@ -104,19 +97,16 @@ struct Horizontal {
     };
     template <class T>
     INLINE Strip<T> strip(int x, int y) const {
-        return {*this, samples + y * stride + x - kTaps / 2 + 1};
+        return {*this, at(x - kTaps / 2 + 1, y)};
     }
 
-    const uint8_t* samples;
-    ptrdiff_t stride;
     vec taps[kTaps / 2];
 };
 
 template <int kTaps>
-struct Vertical {
+struct Vertical : Rows<uint8_t> {
     using Tiles = ByteTiles;
-    INLINE Vertical(const uint8_t* src, int src_stride, const int16_t* coef)
-        : samples(src), stride(src_stride) {
+    INLINE Vertical(const uint8_t* src, int src_stride, const int16_t* coef) : Rows{src, src_stride} {
         set_byte_taps<kTaps>(taps, coef);
     }
 
@@ -143,9 +133,7 @@ struct Vertical {
             for (int i = 1; i < kPairs; ++i) window[i - 1] = window[i];
             T& pairs = window[kPairs - 1];
             if constexpr (std::is_same_v<T, Row16>) {
-                const __m128i row = _mm_loadu_si128(reinterpret_cast<const __m128i*>(at));
-                const __m128i next_row =
-                    _mm_loadu_si128(reinterpret_cast<const __m128i*>(at + source.stride));
+                const __m128i row = load_half(at), next_row = load_half(at + source.stride);
                 pairs.v[0] = _mm256_inserti128_si256(_mm256_castsi128_si256(_mm_unpacklo_epi8(row, next_row)),
                                                      _mm_unpackhi_epi8(row, next_row), 1);
             } else {
@@ -163,11 +151,9 @@ struct Vertical {
     };
     template <class T>
     INLINE Strip<T> strip(int x, int y) const {
-        return {*this, samples + (y - kTaps / 2 + 1) * stride + x};
+        return {*this, at(x, y - kTaps / 2 + 1)};
     }
 
-    const uint8_t* samples;
-    ptrdiff_t stride;
     vec taps[kTaps / 2];
 };
 

@@ -22,9 +22,9 @@ using vec = __m256i;
 
 INLINE vec load(const void* from) { return _mm256_loadu_si256(static_cast<const vec*>(from)); }
 INLINE void store(void* to, vec v) { _mm256_storeu_si256(static_cast<vec*>(to), v); }
+INLINE __m128i load_half(const void* from) { return _mm_loadu_si128(static_cast<const __m128i*>(from)); }
 INLINE vec load_halves(const void* low, const void* high) {
-    return _mm256_inserti128_si256(_mm256_castsi128_si256(_mm_loadu_si128(static_cast<const __m128i*>(low))),
-                                   _mm_loadu_si128(static_cast<const __m128i*>(high)), 1);
+    return _mm256_inserti128_si256(_mm256_castsi128_si256(load_half(low)), load_half(high), 1);
 }
 INLINE void store_halves(void* low, void* high, vec v) {
     _mm_storeu_si128(static_cast<__m128i*>(low), _mm256_castsi256_si128(v));
@@ -151,7 +151,7 @@ using StripOf = decltype(strip_of<T>(std::declval<const Source&>(), 0, 0));
 // Calls write(x, y, tile) for the whole block.
 template <class Source, class Write>
 INLINE void predict(int width, int height, const Source& source, const Write& write) {
-    const auto run = [&]<class T>(T) __attribute__((always_inline)) {
+    const auto run = [&]<class T>(T) {
         for (int x = 0; x < width; x += T::kColumns) {
             for (int first = 0; first < 2; first += T::kRows) {
                 auto strip = strip_of<T>(source, x, first);
@@ -162,10 +162,26 @@ INLINE void predict(int width, int height, const Source& source, const Write& wr
     Source::Tiles::choose(width, run);
 }
 
+// Runs the body with 0 to kCount - 1 as compile-time constants, which some instructions ask for.
+template <int kCount, class Body>
+INLINE void unrolled(const Body& body) {
+    [&]<int... i>(std::integer_sequence<int, i...>) { (body(std::integral_constant<int, i>()), ...); }
+    (std::make_integer_sequence<int, kCount>());
+}
+
 // --- Sources that do not depend on the bit depth ---
 
-struct Intermediate {
-    Intermediate(const int16_t* tmp, int tmp_stride) : values(tmp), stride(tmp_stride) {}
+// The values of a block and around it.
+template <class Value>
+struct Rows {
+    const Value* at(int x, int y) const { return first + y * stride + x; }
+
+    const Value* first;
+    ptrdiff_t stride;  // in values
+};
+
+struct Intermediate : Rows<int16_t> {
+    Intermediate(const int16_t* tmp, int tmp_stride) : Rows{tmp, tmp_stride} {}
 
     template <class T>
     struct Strip {
@@ -179,11 +195,8 @@ struct Intermediate {
     };
     template <class T>
     INLINE Strip<T> strip(int x, int y) const {
-        return {values + y * stride + x, stride};
+        return {at(x, y), stride};
     }
-
-    const int16_t* values;
-    ptrdiff_t stride;
 };
 
 // The last rows of a vertical filter over 16-bit values, as pairs that one multiplication takes.
@@ -220,10 +233,10 @@ INLINE void set_word_taps(vec (&taps)[kTaps / 2], const int16_t* coef) {
 // The vertical stage. Phase 2 can exceed 16 bits, where packing saturates it. Where that would change a
 // sample, the caller takes values that are less by kLowered.
 template <int kTaps, int kLowered = 0>
-struct Second {
+struct Second : Rows<int16_t> {
     using Tiles = WideTiles<Row16>;
-    INLINE Second(const int16_t* first, int first_stride, const int16_t* coef)
-        : values(first), stride(first_stride) {
+    INLINE Second(const int16_t* first_stage, int first_stride, const int16_t* coef)
+        : Rows{first_stage, first_stride} {
         set_word_taps<kTaps>(taps, coef);
     }
 
@@ -250,11 +263,9 @@ struct Second {
     };
     template <class T>
     INLINE Strip<T> strip(int x, int y) const {
-        return {*this, values + (y - kTaps / 2 + 1) * stride + x};
+        return {*this, at(x, y - kTaps / 2 + 1)};
     }
 
-    const int16_t* values;
-    ptrdiff_t stride;
     vec taps[kTaps / 2];
 };
 
@@ -275,7 +286,7 @@ INLINE const Source& exact(const Source& source) {
     return source;
 }
 INLINE auto exact(const LumaSecond<2>& source) {
-    return Second<8, kLowering<LumaSecond<2>>>(source.values, static_cast<int>(source.stride),
+    return Second<8, kLowering<LumaSecond<2>>>(source.first, static_cast<int>(source.stride),
                                                hevrix_luma_taps[1]);
 }
 
@@ -387,7 +398,7 @@ struct CommonForms {
 
     template <class Source>
     static INLINE void write_interm(int16_t* tmp, int stride, int width, int height, const Source& source) {
-        const auto write = [&](int x, int y, const auto& tile) __attribute__((always_inline)) {
+        const auto write = [&](int x, int y, const auto& tile) {
             store_words(tmp + y * static_cast<ptrdiff_t>(stride) + x, stride, tile);
         };
         predict(width, height, source, write);
@@ -395,7 +406,7 @@ struct CommonForms {
 
     template <class Source>
     static INLINE void write_samples(uint8_t* dst, int stride, int width, int height, const Source& source) {
-        const auto write = [&](int x, int y, const auto& tile) __attribute__((always_inline)) {
+        const auto write = [&](int x, int y, const auto& tile) {
             uint8_t* const to = dst + y * static_cast<ptrdiff_t>(stride) + x * (kDepth > 8 ? 2 : 1);
             store_samples<kDepth>(to, stride, tile);
         };
@@ -410,14 +421,14 @@ struct CommonForms {
 
     template <class Source>
     static INLINE void write_uni(uint8_t* dst, int stride, int width, int height, const Source& source) {
-        const auto finish = [](vec v) __attribute__((always_inline)) { return round_shift<14 - kDepth>(v); };
+        const auto finish = [](vec v) { return round_shift<14 - kDepth>(v); };
         write_samples(dst, stride, width, height, Finished{source, finish});
     }
 
     template <class A, class B>
     static INLINE void write_bi(uint8_t* dst, int stride, int width, int height, const A& a, const B& b) {
         // A sum that saturates is far outside the sample range.
-        const auto average = [](vec v, vec w) __attribute__((always_inline)) {
+        const auto average = [](vec v, vec w) {
             constexpr int kShift = 15 - kDepth;
             const vec rounded = round_shift<kShift>(_mm256_adds_epi16(v, w));
             if constexpr (kLowering<A> == 0) return rounded;
@@ -444,7 +455,7 @@ struct CommonForms {
         const vec offsets = _mm256_set1_epi16(static_cast<int16_t>(offset * (1 << (kDepth - 8))));
         const vec rounding = _mm256_set1_epi32((1 << (shift - 1)) + kLowering<Source> * weight);
         const __m128i count = _mm_cvtsi32_si128(shift);
-        const auto finish = [&](vec v) __attribute__((always_inline)) {
+        const auto finish = [&](vec v) {
             const vec low = _mm256_mullo_epi16(v, weights), high = _mm256_mulhi_epi16(v, weights);
             const vec a = _mm256_add_epi32(_mm256_unpacklo_epi16(low, high), rounding);
             const vec b = _mm256_add_epi32(_mm256_unpackhi_epi16(low, high), rounding);
@@ -462,7 +473,7 @@ struct CommonForms {
         const vec weights = _mm256_set1_epi32(w.weight0 * (1 << 16) | (w.weight1 & 0xffff));
         const vec rounding = _mm256_set1_epi32((offset + 1) * (1 << shift) + kLowering<Source> * w.weight1);
         const __m128i count = _mm_cvtsi32_si128(shift + 1);
-        const auto join = [&](vec v1, vec v0) __attribute__((always_inline)) {
+        const auto join = [&](vec v1, vec v0) {
             const vec a = _mm256_madd_epi16(_mm256_unpacklo_epi16(v1, v0), weights);
             const vec b = _mm256_madd_epi16(_mm256_unpackhi_epi16(v1, v0), weights);
             return _mm256_packs_epi32(_mm256_sra_epi32(_mm256_add_epi32(a, rounding), count),
@@ -483,16 +494,15 @@ struct CommonForms {
 
     static void copy(uint8_t* dst, int dst_stride, const uint8_t* src, int src_stride, int width,
                      int height) {
-        for_pieces(
-            width, [&]<class V>(int x, V) __attribute__((always_inline)) {
-                const uint8_t* from = src + x;
-                uint8_t* to = dst + x;
-                for (int y = 0; y < height; ++y, from += src_stride, to += dst_stride) {
-                    V piece;
-                    __builtin_memcpy(&piece, from, sizeof piece);
-                    __builtin_memcpy(to, &piece, sizeof piece);
-                }
-            });
+        for_pieces(width, [&]<class V>(int x, V) {
+            const uint8_t* from = src + x;
+            uint8_t* to = dst + x;
+            for (int y = 0; y < height; ++y, from += src_stride, to += dst_stride) {
+                V piece;
+                __builtin_memcpy(&piece, from, sizeof piece);
+                __builtin_memcpy(to, &piece, sizeof piece);
+            }
+        });
     }
 
     static INLINE __m256i average(__m256i a, __m256i b) {
@@ -504,18 +514,17 @@ struct CommonForms {
 
     static INLINE void write_average(uint8_t* dst, int dst_stride, const uint8_t* src0, int stride0,
                                      const uint8_t* src1, int stride1, int width, int height) {
-        for_pieces(
-            width, [&]<class V>(int x, V) __attribute__((always_inline)) {
-                const uint8_t *from0 = src0 + x, *from1 = src1 + x;
-                uint8_t* to = dst + x;
-                for (int y = 0; y < height; ++y, from0 += stride0, from1 += stride1, to += dst_stride) {
-                    V a, b;
-                    __builtin_memcpy(&a, from0, sizeof a);
-                    __builtin_memcpy(&b, from1, sizeof b);
-                    a = average(a, b);
-                    __builtin_memcpy(to, &a, sizeof a);
-                }
-            });
+        for_pieces(width, [&]<class V>(int x, V) {
+            const uint8_t *from0 = src0 + x, *from1 = src1 + x;
+            uint8_t* to = dst + x;
+            for (int y = 0; y < height; ++y, from0 += stride0, from1 += stride1, to += dst_stride) {
+                V a, b;
+                __builtin_memcpy(&a, from0, sizeof a);
+                __builtin_memcpy(&b, from1, sizeof b);
+                a = average(a, b);
+                __builtin_memcpy(to, &a, sizeof a);
+            }
+        });
     }
 };
 
