@@ -232,9 +232,20 @@ struct halves {
     vector first[dct_basis<n>::vectors], last[dct_basis<n>::vectors];
 };
 
+// Which groups of a line count. Lines of 32 have a bit for each, as their coded blocks are often scattered;
+// for shorter ones it is the number of groups, because looking for bits costs more than it saves.
+template <int n, typename Add>
+INLINE void for_each_group(unsigned groups, Add add) {
+    if constexpr (n == 32)
+        for (; groups; groups &= groups - 1) add(__builtin_ctz(groups));
+    else
+        for (int g = 0; g < static_cast<int>(groups); ++g) add(g);
+}
+
 // Two lines at a time share the loads of the basis functions.
 template <int n, int shift>
-INLINE void transform_lines(halves<n> out[2], const pair_groups<n>& in, int groups, int first, int second) {
+INLINE void transform_lines(halves<n> out[2], const pair_groups<n>& in, unsigned groups, int first,
+                            int second) {
     constexpr int vectors = dct_basis<n>::vectors;
     const int lines[2] = {first, second};
     vector even[2][vectors], odd[2][vectors];
@@ -243,7 +254,7 @@ INLINE void transform_lines(halves<n> out[2], const pair_groups<n>& in, int grou
             even[i][v] = _mm256_set1_epi32(1 << (shift - 1));
             odd[i][v] = _mm256_setzero_si256();
         }
-    for (int g = 0; g < groups; ++g) {
+    const auto add_group = [&](int g) __attribute__((always_inline)) {
         const auto& basis = kDctBasis<n>.pairs[g];
         for (int i = 0; i < 2; ++i) {
             const vector even_pair = _mm256_set1_epi32(in.pairs[g][0][lines[i]]);
@@ -253,7 +264,8 @@ INLINE void transform_lines(halves<n> out[2], const pair_groups<n>& in, int grou
                 odd[i][v] = _mm256_add_epi32(odd[i][v], _mm256_madd_epi16(odd_pair, load(basis[1][v])));
             }
         }
-    }
+    };
+    for_each_group<n>(groups, add_group);
     for (int i = 0; i < 2; ++i)
         for (int v = 0; v < vectors; ++v) {
             out[i].first[v] = _mm256_srai_epi32(_mm256_add_epi32(even[i][v], odd[i][v]), shift);
@@ -312,7 +324,7 @@ INLINE void add_line(uint8_t* dst, const halves<n>& line) {
 }
 
 template <int depth, int n>
-INLINE void add_lines(uint8_t* dst, int stride, const pair_groups<n>& lines, int groups) {
+INLINE void add_lines(uint8_t* dst, int stride, const pair_groups<n>& lines, unsigned groups) {
     for (int y = 0; y < n; y += 2, dst += 2 * stride) {
         halves<n> two[2];
         transform_lines<n, 20 - depth>(two, lines, groups, y, y + 1);
@@ -328,20 +340,24 @@ INLINE void add_lines(uint8_t* dst, int stride, const pair_groups<n>& lines, int
 
 template <int depth, int n>
 void idct_add(uint8_t* dst, int stride, int16_t* coefficients, int column_extent, int row_extent, int16_t*,
-              const uint64_t*) {
+              const uint64_t* coded) {
     pair_groups<n> columns, lines;
-    const int row_groups = row_extent / 4, column_groups = column_extent / 4;
-    pair_rows<n>(columns, coefficients, column_extent, row_groups);
-    for (int g = 0; g < column_groups; ++g)
+    pair_rows<n>(columns, coefficients, column_extent, row_extent / 4);
+    unsigned column_groups = n == 32 ? 0 : column_extent / 4;
+    for (int g = 0; g < column_extent / 4; ++g) {
+        const unsigned row_groups = n == 32 ? *coded >> 8 * g & 0xff : row_extent / 4;
+        if (row_groups == 0) continue;
+        if (n == 32) column_groups |= 1u << g;
         for (int odd = 0; odd < 2; ++odd) {
             halves<n> two[2];
             transform_lines<n, 7>(two, columns, row_groups, 4 * g + odd, 4 * g + odd + 2);
             pair_lines<n>(lines.pairs[g][odd], two[0], two[1]);
         }
-    // With the number of groups known, the basis functions stay in registers.
+    }
+    // With the groups known, the basis functions stay in registers.
     if (column_groups == 1)
         add_lines<depth, n>(dst, stride, lines, 1);
-    else if (column_groups == 2)
+    else if (n < 32 && column_groups == 2)
         add_lines<depth, n>(dst, stride, lines, 2);
     else
         add_lines<depth, n>(dst, stride, lines, column_groups);
