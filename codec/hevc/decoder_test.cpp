@@ -185,6 +185,35 @@ TEST(Decoder, DropsOnlyPicturesThatNoOtherNeeds) {
     EXPECT_EQ(kept, 17u);
 }
 
+TEST(Decoder, KeepsAPictureWhenTheNextOneLosesItsFirstSlice) {
+    std::vector<BYTES> units = read_access_units("d03_live");  // two slices per picture
+    const std::vector<uint8_t> slice_start = {0, 0, 1, 0x02, 1};
+    const auto find_slice = [&](auto from) {
+        return std::search(from, units[7].end(), slice_start.begin(), slice_start.end());
+    };
+    const auto second_slice = find_slice(find_slice(units[7].begin()) + 1);
+    ASSERT_NE(second_slice, units[7].end());
+    units[6].insert(units[6].end(), second_slice, units[7].end());
+    units.resize(7);
+    for (const int threads : {1, 4}) EXPECT_EQ(decode_all(create(threads).get(), units).size(), 7u);
+}
+
+// Pictures come out one per packet, later than the standard's buffer would output them. A sequence that
+// discards what waits must not discard those.
+TEST(Decoder, DiscardsOnlyWhatABufferWouldStillHold) {
+    const std::vector<BYTES> units = read_access_units("b02_hier_b");  // order counts 0, 8, 4, 2, 1, ...
+    BYTES discarding = units[0];
+    const BYTES idr_slice = {0, 0, 1, 0x26, 1};
+    const auto slice = std::search(discarding.begin(), discarding.end(), idr_slice.begin(), idr_slice.end());
+    ASSERT_NE(slice, discarding.end());
+    slice[5] |= 0x40;  // no_output_of_prior_pics_flag
+
+    std::vector<BYTES> stream(units.begin(), units.begin() + 5);
+    stream.insert(stream.end(), units.begin(), units.begin() + 5);
+    stream.push_back(discarding);
+    EXPECT_EQ(decode_all(create(1).get(), stream), (std::vector<int64_t>{0, 4, 3, 2, 1, 5, 9, 10}));
+}
+
 TEST(Decoder, GathersStatisticsInPlaceOfPictures) {
     INTERFACE_HEVRIX_PARAM param;
     param.frame_threads = 3;

@@ -27,7 +27,10 @@ FRAME_THREAD::~FRAME_THREAD() {
 }
 
 void FRAME_THREAD::start() {
-    if (!frame.picture) return;
+    if (!frame.picture) {
+        frame.rps = {};
+        return;
+    }
     if (!mThread.joinable()) {
         decode();
         return;

@@ -48,7 +48,7 @@ struct INTERFACE_HEVRIX_QXPACKET {
     int32_t drop_frame;       // above 0: skip the access unit if no other needs it
     float drop_rate;          // the share of such access units to skip in the long run
     int64_t pts, timestamp2;  // come back with the picture
-    int64_t timestamp3;
+    int64_t timestamp3;       // its low byte is decode_flags of a picture that no other refers to (picture.h)
 };
 using WRAPPER_QXPACKET = INTERFACE_HEVRIX_QXPACKET;
 

@@ -25,7 +25,7 @@ PICTURE_REF next_output(REF_MANAGER* manager, int seq_id, HOLD_BACK hold_back) {
             if (!next || slot.picture->poc < next->picture->poc) next = &slot;
         }
         if (next && (manager->output_seq < seq_id || !hold_back(waiting, next->picture->poc))) {
-            next->waits_for_output = next->output_protected = false;
+            next->waits_for_output = false;
             manager->last_output_poc = next->picture->poc;
             PICTURE_REF picture = next->picture;
             drop_unneeded(manager);
@@ -124,26 +124,34 @@ bool ref_manger_add(REF_MANAGER* manager, const PICTURE_REF& picture, bool outpu
 }
 
 void ref_manger_check_fullness(REF_MANAGER* manager, const SPS& sps) {
-    int held = 0, first_poc = INT_MAX;
-    const auto in_output_seq = [&](const DPB_SLOT& slot) {
-        return slot.picture->seq_id == manager->output_seq && &slot != &manager->slots.back();
+    std::vector<DPB_SLOT>& slots = manager->slots;
+    const int highest = sps.sps_max_sub_layers - 1;
+    // Decides for the next picture in output order among all slots before end.
+    const auto decide = [&](auto end, auto is_due) {
+        for (;;) {
+            DPB_SLOT* next = nullptr;
+            int waiting = 0, held = 0;
+            for (auto slot = slots.begin(); slot != end; ++slot) {
+                if (slot->picture->seq_id != slots.back().picture->seq_id) continue;
+                const bool undecided = slot->waits_for_output && !slot->output_decided;
+                held += undecided || slot->reference != DPB_SLOT::UNUSED;
+                waiting += undecided;
+                if (undecided && (!next || slot->picture->poc < next->picture->poc)) next = &*slot;
+            }
+            if (!next || !is_due(waiting, held)) return;
+            next->output_decided = true;
+        }
     };
-    for (const DPB_SLOT& slot : manager->slots) {
-        if (!in_output_seq(slot)) continue;
-        ++held;
-        if (slot.waits_for_output && slot.reference == DPB_SLOT::UNUSED)
-            first_poc = std::min(first_poc, slot.picture->poc);
-    }
-    if (held < sps.sps_max_dec_pic_buffering[sps.sps_max_sub_layers - 1]) return;
-    for (DPB_SLOT& slot : manager->slots)
-        if (in_output_seq(slot) && slot.waits_for_output && slot.picture->poc <= first_poc &&
-            first_poc != INT_MAX)
-            slot.output_protected = true;
+    // Once to make room for the newest picture, once after it has come in (H.265 C.5.2.2 and C.5.2.3).
+    decide(slots.end() - 1, [&](int, int held) { return held >= sps.sps_max_dec_pic_buffering[highest]; });
+    decide(slots.end(), [&](int waiting, int) { return waiting > sps.sps_max_num_reorder_pics[highest]; });
 }
 
-void ref_manger_discard_prior(REF_MANAGER* manager, int seq_id) {
-    for (DPB_SLOT& slot : manager->slots)
-        if (slot.picture->seq_id == seq_id - 1 && !slot.output_protected) slot.waits_for_output = false;
+void ref_manger_begin_sequence(REF_MANAGER* manager, bool discard) {
+    for (DPB_SLOT& slot : manager->slots) {
+        if (discard && !slot.output_decided) slot.waits_for_output = false;
+        slot.output_decided = true;
+    }
     drop_unneeded(manager);
 }
 

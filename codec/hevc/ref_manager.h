@@ -12,7 +12,7 @@ struct DPB_SLOT {
     PICTURE_REF picture;
     enum { UNUSED, SHORT_TERM, LONG_TERM } reference;
     bool waits_for_output;
-    bool output_protected;  // survives a later no_output_of_prior_pics_flag
+    bool output_decided;  // survives a later no_output_of_prior_pics_flag
 };
 
 struct REF_MANAGER {
@@ -37,10 +37,11 @@ int ref_manger_apply_rps(const HEVRIX_LOG_CONTEXT* log, REF_MANAGER* manager, co
 // Adds the picture that is about to be decoded; it stays the last slot until the next one. False when full.
 bool ref_manger_add(REF_MANAGER* manager, const PICTURE_REF& picture, bool output);
 
-// Protects the pictures that a buffer of the sequence's size would have output by now.
+// Callers get one picture per access unit, which may lag behind the standard's output. This notes which
+// pictures a buffer of the sequence's size would have output by now.
 void ref_manger_check_fullness(REF_MANAGER* manager, const SPS& sps);
-// Takes the pictures before the sequence of this one out of the output order.
-void ref_manger_discard_prior(REF_MANAGER* manager, int seq_id);
+// At the first picture of a sequence: whether the pictures waiting for output are discarded or all output.
+void ref_manger_begin_sequence(REF_MANAGER* manager, bool discard);
 // The next picture in output order, or none while more pictures than the reordering allows are to be awaited.
 PICTURE_REF ref_manger_bump(REF_MANAGER* manager, const SPS& sps, int seq_id, bool is_first_picture);
 // The next picture in output order whatever the reordering.

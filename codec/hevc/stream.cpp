@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "codec/hevc/context.h"
-
 namespace {
 
 // One walk over the NAL units of an access unit.
@@ -90,15 +88,17 @@ int HEADER_STEP::decode_nal_unit(const FRAME_CTX_NAL_INFO& nal) {
 // Only the active parameter sets message is looked at; decoding needs none of the others.
 int HEADER_STEP::decode_sei(RBSP_READER* reader) const {
     constexpr uint32_t kActiveParameterSets = 129;
-    uint32_t payload_type = 0, byte;
-    do payload_type += byte = reader->u(8);
-    while (byte == 255);
-    if (payload_type != kActiveParameterSets) return 0;
-    while (reader->u(8) == 255) {
-    }  // payloadSize
+    const auto read_sum = [reader] {  // of bytes up to the first that isn't 255
+        uint32_t sum = 0, byte;
+        do sum += byte = reader->u(8);
+        while (byte == 255);
+        return sum;
+    };
+    if (read_sum() != kActiveParameterSets) return 0;
+    read_sum();  // payloadSize
     reader->skip(4 + 1 + 1);
-    if (reader->ue() > 15 ||
-        reader->ue() > 15) {  // num_sps_ids_minus1, the first active_seq_parameter_set_id
+    const uint32_t num_sps_ids_minus1 = reader->ue(), first_sps_id = reader->ue();
+    if (num_sps_ids_minus1 > 15 || first_sps_id > 15) {
         refuse("invalid active_sps_id\n");
         return refuse("decode sei active parameter set error\n");
     }
@@ -157,8 +157,8 @@ int HEADER_STEP::decode_first_slice(const FRAME_CTX_NAL_INFO& nal, const RBSP_RE
         mStream->irap_poc = mHeader.PicOrderCntVal;
         if (mStream->started_pictures > 0) ++mStream->seq_id;
         // A CRA picture in this place always discards what waits (H.265 C.5.2.2).
-        if (nal.nal_unit_type >= NAL_CRA || mHeader.no_output_of_prior_pics_flag)
-            ref_manger_discard_prior(&mStream->dpb, mStream->seq_id);
+        ref_manger_begin_sequence(&mStream->dpb,
+                                  nal.nal_unit_type == NAL_CRA || mHeader.no_output_of_prior_pics_flag);
     }
     mStream->after_end_of_sequence = false;
     if (is_skipped(nal, *mFrame->active_sps)) {
@@ -214,7 +214,7 @@ int HEADER_STEP::start_picture(const FRAME_CTX_NAL_INFO& nal) {
     }
     mFrame->picture = std::move(picture);
 
-    if (!nal_is_irap(nal.nal_unit_type)) ref_manger_check_fullness(&mStream->dpb, sps);
+    ref_manger_check_fullness(&mStream->dpb, sps);
     *mOutput = ref_manger_bump(&mStream->dpb, sps, mStream->seq_id, mStream->started_pictures == 0);
     ++mStream->started_pictures;
     if (mUnit.drop_frame <= 0) ++mStream->kept_pictures;
