@@ -176,6 +176,8 @@ void playOnce(int number) {
         while (!ends) {
             EXPECT_GE(config.getCurrentSDKParam()->gop, 2);
             EXPECT_LE(config.getCorvelConfig()->mMaxCacheSeconds.value, number);
+            const std::string key = config.getPropertyConfig()->getString("SarnexKeySetProjectKey", "");
+            EXPECT_TRUE(key.empty() || key == host) << key;
             EXPECT_LE(TesselConfig::getGlobalHostIpMap().size(), 1u);
             TesselConfig::getGlobalCorvelConfig()->mNTPServers.toString();
         }
@@ -184,6 +186,7 @@ void playOnce(int number) {
     TestSettingBundle bundle{{"plovik_max_cache_seconds", std::to_string(number)}};
     config.setSettingsBundle(&bundle);
     config.getPropertyConfig()->setInt("SarnexKeySetMaxCacheSeconds", number);
+    config.getPropertyConfig()->setString("SarnexKeySetProjectKey", host);
     orvane::OrvaneConfiguration configuration(host.c_str());
     configuration.retryMaxCount = number;
     EXPECT_TRUE(config.setConfiguration(configuration));

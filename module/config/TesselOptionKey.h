@@ -13,6 +13,8 @@ public:
     enum class ValueType : int32_t { kInt, kFloat, kLong, kString, kData };
     enum class Method : int32_t { kGet, kSet, kAll };  // what the live layer may do
 
+    static const char* nameOf(ValueType type);
+
     constexpr TesselOptionKey(Method method, ValueType valueType, int32_t key, const char* liveName,
                               const char* qxName)
         : mValueType(valueType), mMethod(method), mKey(key), mLiveName(liveName), mQxName(qxName) {}

@@ -19,11 +19,6 @@ bool isSame(const auto& a, const auto& b) { return a == b; }
 std::string textOf(const std::string& value) { return value; }
 std::string textOf(auto value) { return std::to_string(value); }
 
-const char* nameOf(TesselOptionKey::ValueType type) {
-    static constexpr const char* kNames[] = {"int", "float", "long", "string", "data"};
-    return kNames[static_cast<int>(type)];
-}
-
 }  // namespace
 
 TesselPlayerOnceConfig::TesselPlayerOnceConfig() : mInstanceId(base::nextInstanceId()) {}
@@ -63,7 +58,8 @@ bool TesselPlayerOnceConfig::set(Options<T>& options, TesselOptionKey key, const
                           isSecret ? "***" : textOf(*replaced).c_str(),
                           isSecret ? "***" : textOf(value).c_str());
     }
-    if (!hasRightType) return refuse("Invalid key type, value is '" + std::string(nameOf(type)) + "' type");
+    if (!hasRightType)
+        return refuse(std::string("Invalid key type, value is '") + TesselOptionKey::nameOf(type) + "' type");
     return true;
 }
 

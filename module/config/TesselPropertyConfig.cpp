@@ -165,19 +165,29 @@ struct Call {
 
 template <class T>
 void set(Properties<T>& properties, std::string_view key, const T& value, const Call& call) {
-    if (auto* property = properties.find(key)) {
-        property->value = value;
-        property->isSet = true;
-    } else {
-        call.refuse(key);
-    }
+    auto* property = properties.find(key);
+    if (!property) return call.refuse(key);
+    std::lock_guard lock(properties.mutex);
+    property->value = value;
+    property->isSet = true;
 }
 
 template <class T>
-const T& get(const Properties<T>& properties, std::string_view key, const T& defaultValue, const Call& call) {
-    if (const auto* property = properties.find(key)) return property->value;
+T get(const Properties<T>& properties, std::string_view key, const T& defaultValue, const Call& call) {
+    if (const auto* property = properties.find(key)) {
+        std::lock_guard lock(properties.mutex);
+        return property->value;
+    }
     call.refuse(key);
     return defaultValue;
+}
+
+template <class T>
+bool isSet(const Properties<T>& properties, std::string_view key) {
+    const auto* property = properties.find(key);
+    if (!property) return false;
+    std::lock_guard lock(properties.mutex);
+    return property->isSet;
 }
 
 template <class T, class Value, size_t size>
@@ -256,11 +266,11 @@ void TesselPropertyConfig::setJSON(std::string_view key, const std::string& text
     auto* property = mObjects.find(key);
     if (!property) return Call{this, __func__}.refuse(key, "json property");
 
+    const base::TesselJSONObject patch(text);
+    std::lock_guard lock(mObjects.mutex);
     base::TesselJSONObject& stored = property->value;
-    base::TesselJSONObject patch;
-    if (!text.empty()) patch = base::TesselJSONObject(text);
     if (patch.empty() || key == "SarnexKeySetRealtimeIP")
-        stored = std::move(patch);
+        stored = patch;
     else
         stored.merge(patch, true);
 
@@ -281,18 +291,12 @@ std::string TesselPropertyConfig::getString(std::string_view key, const std::str
     return get(mStrings, key, defaultValue, {this, __func__});
 }
 
-const base::TesselJSONObject& TesselPropertyConfig::getJSON(std::string_view key) const {
+base::TesselJSONObject TesselPropertyConfig::getJSON(std::string_view key) const {
     return get(mObjects, key, base::TesselJSONObject::EMPTY(), {this, __func__});
 }
 
-bool TesselPropertyConfig::isIntSet(std::string_view key) const {
-    const auto* property = mInts.find(key);
-    return property && property->isSet;
-}
+bool TesselPropertyConfig::isIntSet(std::string_view key) const { return isSet(mInts, key); }
 
-bool TesselPropertyConfig::isStringSet(std::string_view key) const {
-    const auto* property = mStrings.find(key);
-    return property && property->isSet;
-}
+bool TesselPropertyConfig::isStringSet(std::string_view key) const { return isSet(mStrings, key); }
 
 }  // namespace tesselplayer::module

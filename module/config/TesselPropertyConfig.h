@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <mutex>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -11,8 +12,8 @@
 namespace tesselplayer::module {
 
 // Holds a fixed set of keys, each with its type and default (the tables in the source). A call with a key
-// that its type doesn't have changes nothing and is logged. The player's lock guards a registry; values
-// outlive stops and further plays.
+// that its type doesn't have changes nothing and is logged. Any thread: engine threads read for their reports
+// while the host sets. Values outlive stops and further plays.
 class TesselPropertyConfig {
 public:
     // The values of one type, sorted by key.
@@ -26,8 +27,11 @@ public:
         };
 
         explicit Properties(std::vector<Property> properties);
+        // Neither the keys nor their places change, so only what is found needs the lock.
         Property* find(std::string_view key);
         const Property* find(std::string_view key) const { return const_cast<Properties*>(this)->find(key); }
+
+        mutable std::mutex mutex;  // guards value and isSet of all properties
 
     private:
         std::vector<Property> mProperties;
@@ -63,7 +67,7 @@ public:
     int32_t getInt(std::string_view key, int32_t defaultValue) const;
     float getFloat(std::string_view key, float defaultValue) const;
     std::string getString(std::string_view key, const std::string& defaultValue) const;
-    const base::TesselJSONObject& getJSON(std::string_view key) const;  // valid until the key is set again
+    base::TesselJSONObject getJSON(std::string_view key) const;
 
     bool isIntSet(std::string_view key) const;
     bool isStringSet(std::string_view key) const;
