@@ -35,6 +35,7 @@ struct RESIDUAL_TABLES {
     // sig_coeff_flag's context by scan position. Patterns 0 to 3 are those of larger blocks, by the coded
     // sub-blocks to the right (1) and below (2); 4 is for 4x4 blocks.
     uint8_t sig_context[3][5][16];
+    uint8_t run_end[3][5][16];        // the last position, from each one down to 1, with the same context
     uint8_t scan_position[3][4][64];  // the inverse of scan, by (y << log2 of the size) | x
 };
 
@@ -66,6 +67,13 @@ constexpr RESIDUAL_TABLES make_residual_tables() {
             };
             for (int pattern = 0; pattern < 5; ++pattern)
                 tables.sig_context[scan_idx][pattern][n] = static_cast<uint8_t>(contexts[pattern]);
+        }
+        for (int pattern = 0; pattern < 5; ++pattern) {
+            const uint8_t(&contexts)[16] = tables.sig_context[scan_idx][pattern];
+            uint8_t(&run_end)[16] = tables.run_end[scan_idx][pattern];
+            run_end[1] = 1;
+            for (int n = 2; n < 16; ++n)
+                run_end[n] = contexts[n] == contexts[n - 1] ? run_end[n - 1] : static_cast<uint8_t>(n);
         }
     }
     return tables;
@@ -262,9 +270,16 @@ int decode_residual_coding(HEVRIX_CONTEXT* context, int x0, int y0, int log2_siz
             else
                 block_states += (block ? 3 : 0) + (log2_size > 3 ? 21 : scan_idx == SCAN_DIAGONAL ? 9 : 15);
         }
-        for (; n > 0; --n) {
-            positions[count] = static_cast<uint8_t>(n);
-            count += static_cast<int>(cabac.decode(block_states[context_map[n]]));
+        // Positions in a row often share their context, which then stays in a register.
+        const uint8_t* run_end = kTables.run_end[scan_idx][log2_size == 2 ? 4 : right + 2 * below];
+        while (n > 0) {
+            CABAC_CONTEXT& stored = block_states[context_map[n]];
+            CABAC_CONTEXT state = stored;
+            for (const int end = run_end[n]; n >= end; --n) {
+                positions[count] = static_cast<uint8_t>(n);
+                count += static_cast<int>(cabac.decode(state));
+            }
+            stored = state;
         }
         if (n == 0) {
             positions[count] = 0;
