@@ -22,6 +22,6 @@ uint32_t RBSP_READER::ue() {
 
 int32_t RBSP_READER::se() {
     const uint32_t code = ue();
-    const int magnitude = static_cast<int>(std::min((code >> 1) + (code & 1), 1u << 30));
+    const int magnitude = static_cast<int>(std::min((code >> 1) + (code & 1), 1u << 29));
     return (code & 1) ? magnitude : -magnitude;
 }

@@ -16,7 +16,7 @@ public:
     }
     bool flag() { return u(1) != 0; }
     uint32_t ue();  // 0, and nothing consumed, where 32 zero bits follow
-    int32_t se();   // cut to +-2^30, so that offsets can be added before the range is checked
+    int32_t se();   // cut to +-2^29, so that a few can be added before the range is checked
     void skip(int64_t count) { mPosition += count; }
 
     bool byte_aligned() const { return (mPosition & 7) == 0; }

@@ -79,6 +79,8 @@ int decode_pred_weight_table(const HEVRIX_LOG_CONTEXT* log, RBSP_READER* reader,
     const int luma_one = 1 << table->luma_log2_weight_denom;
     const int chroma_one = 1 << table->chroma_log2_weight_denom;
 
+    // Values beyond the standard's range are cut: the prediction kernels' arithmetic relies on it.
+    const auto read_weight = [reader] { return std::clamp(reader->se(), -128, 127); };
     int signalled = 0;
     const int active[2] = {header->num_ref_idx_l0_active, header->num_ref_idx_l1_active};
     for (int list = 0; list < 2; ++list) {
@@ -90,14 +92,14 @@ int decode_pred_weight_table(const HEVRIX_LOG_CONTEXT* log, RBSP_READER* reader,
             table->LumaWeight[list][i] = luma_one;
             table->luma_offset[list][i] = 0;
             if (luma_flag[i]) {
-                table->LumaWeight[list][i] += reader->se();
-                table->luma_offset[list][i] = reader->se();
+                table->LumaWeight[list][i] += read_weight();
+                table->luma_offset[list][i] = read_weight();
             }
             for (int c = 0; c < 2; ++c) {
                 table->ChromaWeight[list][i][c] = chroma_one;
                 table->ChromaOffset[list][i][c] = 0;
                 if (!chroma_flag[i]) continue;
-                const int weight = table->ChromaWeight[list][i][c] += reader->se();
+                const int weight = table->ChromaWeight[list][i][c] += read_weight();
                 const int delta = std::clamp(reader->se(), -512, 511);
                 table->ChromaOffset[list][i][c] =
                     std::clamp(128 + delta - ((128 * weight) >> table->chroma_log2_weight_denom), -128, 127);

@@ -8,7 +8,7 @@ inline constexpr int kDst4[4][4] = {
 
 // Basis function `frequency` of the `size`-point inverse DCT at an output position. All sizes are samples of
 // one cosine, whose integer approximations are the first column of the 32-point matrix.
-consteval int dct_coefficient(int size, int frequency, int position) {
+constexpr int dct_coefficient(int size, int frequency, int position) {
     constexpr int cosine[32] = {64, 90, 90, 90, 89, 88, 87, 85, 83, 82, 80, 78, 75, 73, 70, 67,
                                 64, 61, 57, 54, 50, 46, 43, 38, 36, 31, 25, 22, 18, 13, 9,  4};
     if (frequency == 0) return 64;

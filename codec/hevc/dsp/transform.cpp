@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <array>
 #include <cstdint>
-#include <utility>
 
 #include "codec/hevc/dsp/dct_matrix.h"
 #include "codec/hevc/dsp/dsp.h"
@@ -16,10 +15,8 @@ namespace {
 template <int n>
 constexpr auto kOddBasis = [] {
     std::array<std::array<int16_t, n / 2>, n / 2> basis{};
-    [&]<int... i>(std::integer_sequence<int, i...>) {
-        ((basis[i / (n / 2)][i % (n / 2)] = dct_coefficient(n, 2 * (i / (n / 2)) + 1, i % (n / 2))), ...);
-    }
-    (std::make_integer_sequence<int, n * n / 4>());
+    for (int k = 0; k < n / 2; ++k)
+        for (int p = 0; p < n / 2; ++p) basis[k][p] = dct_coefficient(n, 2 * k + 1, p);
     return basis;
 }();
 

@@ -41,7 +41,7 @@ struct Half {
 template <int columns, int rows, Half... halves>
 struct Tile {
     static constexpr int kColumns = columns, kRows = rows, kVectors = sizeof...(halves) / 2;
-    static constexpr Half kHalves[] = {halves...};
+    static constexpr Half kHalves[sizeof...(halves)] = {halves...};
     static constexpr bool kInOrder = kHalves[1].column == 8;  // each vector holds 16 neighbouring columns
 
     vec v[kVectors];

@@ -1,0 +1,25 @@
+// Streams that once made the decoder crash, hang or read what isn't its own. The sanitizers judge.
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <vector>
+
+#include "codec/hevc/fuzz/drive_decoder.h"
+
+TEST(HostileStreams, AreDecodedWithoutHarm) {
+    int count = 0;
+    for (const auto& entry : std::filesystem::directory_iterator(TEST_DATA_DIR "/hostile")) {
+        SCOPED_TRACE(entry.path().filename());
+        std::ifstream file(entry.path(), std::ios::binary);
+        const std::vector<uint8_t> stream{std::istreambuf_iterator<char>(file), {}};
+        ASSERT_GE(stream.size(), sizeof(uint32_t));
+        uint32_t choices;  // the fuzz target's, see drive_decoder
+        std::memcpy(&choices, &*stream.end() - sizeof(choices), sizeof(choices));
+        drive_decoder(stream, choices);
+        ++count;
+    }
+    EXPECT_GT(count, 0);
+}
