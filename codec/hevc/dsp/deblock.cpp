@@ -57,13 +57,14 @@ int motion_strength(const PRED_INFO_UNIT& p, const PRED_INFO_UNIT& q, const int3
            !(crossed && !far_apart(p.mv_l0, q.mv_l1) && !far_apart(p.mv_l1, q.mv_l0));
 }
 
-// What one edge line of a CTU needs: the strength per 4 samples along the edge, the rest per 8, which lie in
-// one coding unit on either side.
-struct edge_line {
-    alignas(8) uint8_t strength[16];
-    int8_t qp[8];
-    uint8_t keep_p[8], keep_q[8];  // not 0: the side's samples stay
+// 8 luma samples along an edge. They lie in one coding unit on either side, so only the strength can differ
+// between the halves.
+struct edge_run {
+    uint8_t strength[2];  // 0: nothing to filter
+    int8_t qp;
+    uint8_t keep;  // KEEP_P and KEEP_Q: the side's samples stay
 };
+enum { KEEP_P = 1, KEEP_Q = 2 };
 
 template <direction dir>
 struct edge_pass {
@@ -72,23 +73,23 @@ struct edge_pass {
     const int x0, y0;
     // In 4x4 units, across and along the edges.
     const int across, along;
+    const PRED_INFO_UNIT* const units;  // the CTU's first one
 
-    // The unit at a position across and along the edges, from the CTU's first one.
     const PRED_INFO_UNIT& unit(int u, int v) const {
-        const int x = dir == VERTICAL_EDGES ? u : v, y = dir == VERTICAL_EDGES ? v : u;
-        return context->pred_info_grid[((y0 >> 2) + y) * context->grid_stride + (x0 >> 2) + x];
+        return dir == VERTICAL_EDGES ? units[v * context->grid_stride + u]
+                                     : units[u * context->grid_stride + v];
     }
 
-    void find_strengths(edge_line& line, int u, int v, int length, const PRED_INFO_UNIT& q,
+    void find_strengths(edge_run* runs, int u, int v, int length, const PRED_INFO_UNIT& q,
                         const int32_t* p_pocs, const int32_t* q_pocs) const;
-    void filter_luma(const edge_line& line, int u) const;
-    void filter_chroma(const edge_line& line, int u) const;
+    void filter_luma(const edge_run* runs, int u) const;
+    void filter_chroma(const edge_run* runs, int u) const;
     void run(int p_ctu, int q_ctu) const;
 };
 
 // The strengths along one block q, which the edge meets from v on.
 template <direction dir>
-void edge_pass<dir>::find_strengths(edge_line& line, int u, int v, int length, const PRED_INFO_UNIT& q,
+void edge_pass<dir>::find_strengths(edge_run* runs, int u, int v, int length, const PRED_INFO_UNIT& q,
                                     const int32_t* p_pocs, const int32_t* q_pocs) const {
     const int transform_size = std::max(pred_info_width(q.info), pred_info_height(q.info)) >>
                                2 << (q.info & PRED_INFO_PIECE ? 1 : 0);
@@ -99,7 +100,7 @@ void edge_pass<dir>::find_strengths(edge_line& line, int u, int v, int length, c
         const int p_length =
             (dir == VERTICAL_EDGES ? pred_info_height(p.info) : pred_info_width(p.info)) >> 2;
         const int next = std::min((v & ~(p_length - 1)) + p_length, end);
-        int strength;
+        uint8_t strength;
         if (!(p.info & PRED_INFO_INTER) || !(q.info & PRED_INFO_INTER))
             strength = 2;
         else if ((p.info | q.info) & coefficients)
@@ -107,56 +108,57 @@ void edge_pass<dir>::find_strengths(edge_line& line, int u, int v, int length, c
         else
             strength = motion_strength(p, q, p_pocs, q_pocs);
         if (strength) {
-            for (int i = v >> 1; i <= (next - 1) >> 1; ++i) {
-                line.qp[i] = (p.qp_y + q.qp_y + 1) >> 1;
-                line.keep_p[i] = (p.info & PRED_INFO_NO_FILTER) != 0;
-                line.keep_q[i] = (q.info & PRED_INFO_NO_FILTER) != 0;
-            }
-            std::fill(line.strength + v, line.strength + next, strength);
+            const int keep =
+                (p.info & PRED_INFO_NO_FILTER ? KEEP_P : 0) | (q.info & PRED_INFO_NO_FILTER ? KEEP_Q : 0);
+            edge_run run = {{strength, strength},
+                            static_cast<int8_t>((p.qp_y + q.qp_y + 1) >> 1),
+                            static_cast<uint8_t>(keep)};
+            if (next - v == 1) run.strength[~v & 1] = runs[v >> 1].strength[~v & 1];
+            std::fill(runs + (v >> 1), runs + ((next + 1) >> 1), run);
         }
         v = next;
     }
 }
 
 template <direction dir>
-void edge_pass<dir>::filter_luma(const edge_line& line, int u) const {
+void edge_pass<dir>::filter_luma(const edge_run* runs, int u) const {
     const HEVRIX_DSP_DEBLOCK& dsp = context->dsp_deblock;
     const int stride = context->cur_pic->linesize[0], bytes = context->bytes_per_sample;
     const int step = 8 * (dir == VERTICAL_EDGES ? stride : bytes);
     uint8_t* pix = context->cur_pic->plane[0] + y0 * stride + x0 * bytes +
                    4 * u * (dir == VERTICAL_EDGES ? bytes : stride);
     for (int i = 0; i < along / 2; ++i, pix += step) {
-        const uint8_t* strength = line.strength + 2 * i;
-        if (!(strength[0] | strength[1])) continue;
-        const auto tc_of = [&](int bs) {
-            return bs ? kTc[std::clamp(line.qp[i] + 2 * (bs - 1) + param.tc_offset, 0, 53)] : 0;
+        const edge_run run = runs[i];
+        if (!(run.strength[0] | run.strength[1])) continue;
+        const auto tc_of = [&](int strength) {
+            return strength ? kTc[std::clamp(run.qp + 2 * (strength - 1) + param.tc_offset, 0, 53)] : 0;
         };
-        const int tc[2] = {tc_of(strength[0]), tc_of(strength[1])};
-        const int beta = kBeta[std::clamp(line.qp[i] + param.beta_offset, 0, 51)];
-        if (!(line.keep_p[i] | line.keep_q[i]))
+        const int tc[2] = {tc_of(run.strength[0]), tc_of(run.strength[1])};
+        const int beta = kBeta[std::clamp(run.qp + param.beta_offset, 0, 51)];
+        if (!run.keep)
             (dir == VERTICAL_EDGES ? dsp.luma_v : dsp.luma_h)(pix, stride, beta, tc);
-        else if (!(line.keep_p[i] & line.keep_q[i]))
-            (dir == VERTICAL_EDGES ? dsp.luma_v_masked : dsp.luma_h_masked)(pix, stride, beta, tc,
-                                                                            line.keep_p[i], line.keep_q[i]);
+        else if (run.keep != (KEEP_P | KEEP_Q))
+            (dir == VERTICAL_EDGES ? dsp.luma_v_masked : dsp.luma_h_masked)(
+                pix, stride, beta, tc, run.keep & KEEP_P, run.keep & KEEP_Q);
     }
 }
 
-// Chroma edges between intra blocks, two segments of 8 luma lines in a call.
+// Chroma edges between intra blocks, two runs in a call.
 template <direction dir>
-void edge_pass<dir>::filter_chroma(const edge_line& line, int u) const {
+void edge_pass<dir>::filter_chroma(const edge_run* runs, int u) const {
     const HEVRIX_DSP_DEBLOCK& dsp = context->dsp_deblock;
     const int bytes = context->bytes_per_sample;
     for (int i = 0; i < along / 2; i += 2) {
-        const bool first = line.strength[2 * i] == 2;
-        const bool second = i + 1 < along / 2 && line.strength[2 * i + 2] == 2;
-        if (!first && !second) continue;
+        const edge_run two[2] = {runs[i], i + 1 < along / 2 ? runs[i + 1] : edge_run{}};
+        if (two[0].strength[0] != 2 && two[1].strength[0] != 2) continue;
         for (int c = 1; c < 3; ++c) {
             const int offset = c == 1 ? context->pps->pps_cb_qp_offset : context->pps->pps_cr_qp_offset;
-            const auto tc_of = [&](int qp) {
-                return kTc[std::clamp(
-                    chroma_qp(qp + offset, context->chroma_format_idc) + 2 + param.tc_offset, 0, 53)];
+            const auto tc_of = [&](const edge_run& run) {
+                if (run.strength[0] != 2) return 0;
+                const int qp = chroma_qp(run.qp + offset, context->chroma_format_idc);
+                return int{kTc[std::clamp(qp + 2 + param.tc_offset, 0, 53)]};
             };
-            const int tc[2] = {first ? tc_of(line.qp[i]) : 0, second ? tc_of(line.qp[i + 1]) : 0};
+            const int tc[2] = {tc_of(two[0]), tc_of(two[1])};
             if (!(tc[0] | tc[1])) continue;
 
             const int x = dir == VERTICAL_EDGES ? 4 * u : 8 * i, y = dir == VERTICAL_EDGES ? 8 * i : 4 * u;
@@ -164,11 +166,13 @@ void edge_pass<dir>::filter_chroma(const edge_line& line, int u) const {
             uint8_t* pix = context->cur_pic->plane[c] + ((y0 + y) >> context->shift_y[c]) * stride +
                            ((x0 + x) >> context->shift_x[c]) * bytes;
             const bool subsampled = dir == VERTICAL_EDGES ? context->shift_y[c] : context->shift_x[c];
-            if (line.keep_p[i] | line.keep_q[i] | line.keep_p[i + 1] | line.keep_q[i + 1]) {
+            if (two[0].keep | two[1].keep) {
+                const uint8_t no_p[2] = {uint8_t(two[0].keep & KEEP_P), uint8_t(two[1].keep & KEEP_P)};
+                const uint8_t no_q[2] = {uint8_t(two[0].keep & KEEP_Q), uint8_t(two[1].keep & KEEP_Q)};
                 const auto filter = dir == VERTICAL_EDGES
                                         ? (subsampled ? dsp.chroma_v4_masked : dsp.chroma_v8_masked)
                                         : (subsampled ? dsp.chroma_h4_masked : dsp.chroma_h8_masked);
-                filter(pix, stride, tc, line.keep_p + i, line.keep_q + i);
+                filter(pix, stride, tc, no_p, no_q);
             } else {
                 const auto filter = dir == VERTICAL_EDGES ? (subsampled ? dsp.chroma_v4 : dsp.chroma_v8)
                                                           : (subsampled ? dsp.chroma_h4 : dsp.chroma_h8);
@@ -191,7 +195,7 @@ void edge_pass<dir>::run(int p_ctu, int q_ctu) const {
         uint8_t end, length;
     } blocks[16] = {};
     for (int u = 0; u < across; u += 2) {
-        edge_line line{};
+        edge_run runs[8] = {};
         bool any = false;
         for (int v = 0; v < along;) {
             if (blocks[v].end > u) {
@@ -204,14 +208,14 @@ void edge_pass<dir>::run(int p_ctu, int q_ctu) const {
             blocks[v].end = u + (dir == VERTICAL_EDGES ? width : height);
             blocks[v].length = length;
             if (u > 0 || outer) {
-                find_strengths(line, u, v, length, q, pocs[u > 0 ? q_ctu : p_ctu], pocs[q_ctu]);
+                find_strengths(runs, u, v, length, q, pocs[u > 0 ? q_ctu : p_ctu], pocs[q_ctu]);
                 any = true;
             }
             v += length;
         }
         if (!any) continue;
-        if (luma) filter_luma(line, u);
-        if (chroma && (4 * u >> chroma_shift) % 8 == 0) filter_chroma(line, u);
+        if (luma) filter_luma(runs, u);
+        if (chroma && (4 * u >> chroma_shift) % 8 == 0) filter_chroma(runs, u);
     }
 }
 
@@ -227,7 +231,8 @@ void deblock_ctu(HEVRIX_CONTEXT* context, int x0, int y0, int ctu_addr) {
                               x0,
                               y0,
                               dir == VERTICAL_EDGES ? width : height,
-                              dir == VERTICAL_EDGES ? height : width};
+                              dir == VERTICAL_EDGES ? height : width,
+                              context->pred_info_grid + (y0 >> 2) * context->grid_stride + (x0 >> 2)};
     pass.run(ctu_addr - (dir == VERTICAL_EDGES ? 1 : context->PicWidthInCtbsY), ctu_addr);
 }
 
