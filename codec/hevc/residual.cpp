@@ -30,13 +30,18 @@ constexpr SCAN make_scan(int size, int scan_idx) {
     return scan;
 }
 
+// The contexts of sig_coeff_flag in a sub-block, by scan position.
+struct SIG_PATTERN {
+    uint8_t context[16];
+    uint8_t run_end[16];  // the last position, from each one down to 1, with the same context
+};
+
 struct RESIDUAL_TABLES {
-    SCAN scan[3][4];  // by scanIdx and log2 of the size
-    // sig_coeff_flag's context by scan position. Patterns 0 to 3 are those of larger blocks, by the coded
-    // sub-blocks to the right (1) and below (2); 4 is for 4x4 blocks.
-    uint8_t sig_context[3][5][16];
-    uint8_t run_end[3][5][16];        // the last position, from each one down to 1, with the same context
+    SCAN scan[3][4];                  // by scanIdx and log2 of the size
     uint8_t scan_position[3][4][64];  // the inverse of scan, by (y << log2 of the size) | x
+    // By scanIdx. Patterns 0 to 3 are those of larger blocks, by the coded sub-blocks to the right (1) and
+    // below (2); 4 is for 4x4 blocks.
+    SIG_PATTERN sig_patterns[3][5];
 };
 
 constexpr RESIDUAL_TABLES make_residual_tables() {
@@ -50,30 +55,16 @@ constexpr RESIDUAL_TABLES make_residual_tables() {
                 tables.scan_position[scan_idx][log2_size][(scan[n] >> 4) << log2_size | (scan[n] & 15)] =
                     static_cast<uint8_t>(n);
         }
-        for (int n = 0; n < 16; ++n) {
-            const int x = tables.scan[scan_idx][2][n] & 15, y = tables.scan[scan_idx][2][n] >> 4;
-            const int contexts[5] = {
-                x + y == 0  ? 2
-                : x + y < 3 ? 1
-                            : 0,
-                y == 0   ? 2
-                : y == 1 ? 1
-                         : 0,
-                x == 0   ? 2
-                : x == 1 ? 1
-                         : 0,
-                2,
-                ctx_idx_map[y << 2 | x],
-            };
-            for (int pattern = 0; pattern < 5; ++pattern)
-                tables.sig_context[scan_idx][pattern][n] = static_cast<uint8_t>(contexts[pattern]);
-        }
         for (int pattern = 0; pattern < 5; ++pattern) {
-            const uint8_t(&contexts)[16] = tables.sig_context[scan_idx][pattern];
-            uint8_t(&run_end)[16] = tables.run_end[scan_idx][pattern];
-            run_end[1] = 1;
-            for (int n = 2; n < 16; ++n)
-                run_end[n] = contexts[n] == contexts[n - 1] ? run_end[n - 1] : static_cast<uint8_t>(n);
+            SIG_PATTERN& sig = tables.sig_patterns[scan_idx][pattern];
+            for (int n = 0; n < 16; ++n) {
+                const int x = tables.scan[scan_idx][2][n] & 15, y = tables.scan[scan_idx][2][n] >> 4;
+                const int distance = pattern == 0 ? (x + y + 1) / 2 : pattern == 1 ? y : pattern == 2 ? x : 0;
+                sig.context[n] =
+                    pattern == 4 ? ctx_idx_map[y << 2 | x] : static_cast<uint8_t>(std::max(2 - distance, 0));
+                sig.run_end[n] = n > 1 && sig.context[n] == sig.context[n - 1] ? sig.run_end[n - 1]
+                                                                               : static_cast<uint8_t>(n);
+            }
         }
     }
     return tables;
@@ -175,6 +166,66 @@ struct LAST_POSITION {
     return {x, y};
 }
 
+// Reads sig_coeff_flag from scan position n down to 1 and appends the positions of the set ones.
+[[gnu::always_inline]] inline int decode_sig_coeff_flags(CABAC_ENGINE& cabac, CABAC_CONTEXT* states,
+                                                         const SIG_PATTERN& pattern, int n,
+                                                         uint8_t* positions, int count) {
+    while (n > 0) {
+        // Positions in a row often share their context, which then stays in a register.
+        CABAC_CONTEXT& stored = states[pattern.context[n]];
+        CABAC_CONTEXT state = stored;
+        for (const int end = pattern.run_end[n]; n >= end; --n) {
+            positions[count] = static_cast<uint8_t>(n);  // counts only when the flag is set
+            count += static_cast<int>(cabac.decode(state));
+        }
+        stored = state;
+    }
+    return count;
+}
+
+// Reads the levels of a sub-block's count coefficients, in decoding order. Returns the largest magnitude
+// among those that may exceed kMaxLevel. greater1_ctx goes from sub-block to sub-block.
+[[gnu::always_inline]] inline int decode_levels(CABAC_ENGINE& cabac, CABAC_CONTEXT* greater1_states,
+                                                CABAC_CONTEXT* greater2_state, int* greater1_ctx, int count,
+                                                bool sign_hidden, int* levels) {
+    // Masks by decoding order: the first coefficient has the most significant bit.
+    uint32_t greater1 = 0;
+    int ctx = 1;
+    const int num_greater1 = std::min(count, 8);
+    for (int i = 0; i < num_greater1; ++i) {
+        const uint32_t flag = cabac.decode(greater1_states[ctx]);
+        greater1 = greater1 << 1 | flag;
+        // 0 stays, 1 to 3 grow up to 3; a set flag makes it 0.
+        ctx = (0xF8 >> 2 * ctx & 3) & (static_cast<int>(flag) - 1);
+    }
+    *greater1_ctx = ctx;
+    greater1 <<= 32 - num_greater1;
+    const int first_greater1 = std::countl_zero(greater1);  // 32: none
+    const bool greater2 = greater1 && cabac.decode(*greater2_state);
+
+    const int num_signs = count - sign_hidden;
+    uint32_t signs = cabac.skip_bypass(cabac.peek_bypass(), num_signs) << (32 - num_signs);
+
+    int rice = 0, sum = 0, largest = 0;
+    for (int i = 0; i < count; ++i, signs <<= 1) {
+        int level = 1;
+        bool has_more = i >= 8;
+        if (!has_more && (greater1 << i) >> 31) {
+            level = 2 + (greater2 && i == first_greater1);
+            has_more = greater2 || i != first_greater1;
+        }
+        if (has_more) {
+            level += decode_coeff_abs_level_remaining(cabac, rice);
+            if (level > 3 << rice) rice = std::min(rice + 1, 4);
+            largest = std::max(largest, level);
+        }
+        sum += level;
+        const bool is_negative = sign_hidden && i == count - 1 ? sum & 1 : signs >> 31;
+        levels[i] = is_negative ? -level : level;
+    }
+    return largest;
+}
+
 void reconstruct(HEVRIX_CONTEXT* context, int x0, int y0, int log2_size, int component, bool transform_skip,
                  bool only_dc, int16_t* coefficients, int column_extent, int row_extent, uint64_t coded) {
     const HEVRIX_DSP_MAIN& dsp = context->dsp_main;
@@ -253,16 +304,13 @@ int decode_residual_coding(HEVRIX_CONTEXT* context, int x0, int y0, int log2_siz
             continue;
         coded |= uint64_t{1} << block_bit;
 
-        // Scan positions of the significant coefficients, in decoding order. A position is written before its
-        // flag is known and counts only when the flag is set.
-        uint8_t positions[17];
-        int count = 0;
-        int n = 15;
+        uint8_t positions[17];  // in the scan, by decoding order
+        int count = 0, next = 15;
         if (block == last_block) {
             positions[count++] = static_cast<uint8_t>(last_position);
-            n = last_position - 1;
+            next = last_position - 1;
         }
-        const uint8_t* context_map = kTables.sig_context[scan_idx][log2_size == 2 ? 4 : right + 2 * below];
+        const SIG_PATTERN& pattern = kTables.sig_patterns[scan_idx][log2_size == 2 ? 4 : right + 2 * below];
         CABAC_CONTEXT* block_states = sig_states;
         if (log2_size > 2) {
             if (is_chroma)
@@ -270,81 +318,30 @@ int decode_residual_coding(HEVRIX_CONTEXT* context, int x0, int y0, int log2_siz
             else
                 block_states += (block ? 3 : 0) + (log2_size > 3 ? 21 : scan_idx == SCAN_DIAGONAL ? 9 : 15);
         }
-        // Positions in a row often share their context, which then stays in a register.
-        const uint8_t* run_end = kTables.run_end[scan_idx][log2_size == 2 ? 4 : right + 2 * below];
-        while (n > 0) {
-            CABAC_CONTEXT& stored = block_states[context_map[n]];
-            CABAC_CONTEXT state = stored;
-            for (const int end = run_end[n]; n >= end; --n) {
-                positions[count] = static_cast<uint8_t>(n);
-                count += static_cast<int>(cabac.decode(state));
-            }
-            stored = state;
-        }
-        if (n == 0) {
+        count = decode_sig_coeff_flags(cabac, block_states, pattern, next, positions, count);
+        if (next >= 0) {
+            CABAC_CONTEXT& state = block == 0 ? sig_states[0] : block_states[pattern.context[0]];
             positions[count] = 0;
-            if (!is_inferred && count == 0)
-                count = 1;
-            else
-                count +=
-                    static_cast<int>(cabac.decode(block == 0 ? sig_states[0] : block_states[context_map[0]]));
+            const bool is_only_one = !is_inferred && count == 0;
+            count += is_only_one || cabac.decode(state);
         }
         if (count == 0) continue;
         column_extent = std::max(column_extent, 4 * block_x + 4);
         row_extent = std::max(row_extent, 4 * block_y + 4);
 
-        // Flags by decoding order: the first coefficient is the most significant bit.
-        int ctx_set = block == 0 || is_chroma ? 0 : 2;
-        if (block != last_block && greater1_ctx == 0) ++ctx_set;
-        greater1_ctx = 1;
-        uint32_t greater1 = 0;
-        const int num_greater1 = std::min(count, 8);
-        for (int i = 0; i < num_greater1; ++i) {
-            const uint32_t flag = cabac.decode(greater1_states[4 * ctx_set + greater1_ctx]);
-            greater1 = greater1 << 1 | flag;
-            // 0 stays, 1 to 3 grow up to 3; a set flag makes it 0.
-            greater1_ctx = (0xF8 >> 2 * greater1_ctx & 3) & (static_cast<int>(flag) - 1);
-        }
-        greater1 <<= 32 - num_greater1;
-        const int first_greater1 = std::countl_zero(greater1);  // 32: none
-        uint32_t greater2 = 0;
-        if (greater1) greater2 = cabac.decode(greater2_states[ctx_set]);
-
+        const int ctx_set = (block == 0 || is_chroma ? 0 : 2) + (block != last_block && greater1_ctx == 0);
         const bool sign_hidden = hide_signs && positions[0] - positions[count - 1] > 3;
-        const int num_signs = count - sign_hidden;
-        uint32_t signs = cabac.skip_bypass(cabac.peek_bypass(), num_signs) << (32 - num_signs);
-
-        int rice = 0, sum = 0, largest = 0;
-        int16_t* const block_coefficients = coefficients + ((4 * block_y << log2_size) + 4 * block_x);
-        for (int i = 0; i < count; ++i) {
-            int level = 1;
-            bool has_more = i >= 8;
-            if (!has_more && (greater1 << i) >> 31) {
-                level = 2;
-                has_more = true;
-                if (i == first_greater1) {
-                    level += static_cast<int>(greater2);
-                    has_more = greater2;
-                }
-            }
-            if (has_more) {
-                level += decode_coeff_abs_level_remaining(cabac, rice);
-                if (level > 3 << rice) rice = std::min(rice + 1, 4);
-                largest = std::max(largest, level);
-            }
-            sum += level;
-            bool negative = signs >> 31;
-            signs <<= 1;
-            if (sign_hidden && i == count - 1) negative = sum & 1;
-            if (negative) level = -level;
-
-            const int x = scan[positions[i]] & 15, y = scan[positions[i]] >> 4;
-            block_coefficients[(y << log2_size) + x] =
-                bypass ? static_cast<int16_t>(level) : scaler.scale(level, 4 * block_x + x, 4 * block_y + y);
-        }
-        if (largest > kMaxLevel) {
+        int levels[16];
+        if (decode_levels(cabac, greater1_states + 4 * ctx_set, greater2_states + ctx_set, &greater1_ctx,
+                          count, sign_hidden, levels) > kMaxLevel) {
             hevrix_log("hevrix_cabac", HEVRIX_LOG_ERROR, context->log, "coeff greater than max");
             return 1;
+        }
+        for (int i = 0; i < count; ++i) {
+            const int x = 4 * block_x + (scan[positions[i]] & 15),
+                      y = 4 * block_y + (scan[positions[i]] >> 4);
+            coefficients[(y << log2_size) + x] =
+                bypass ? static_cast<int16_t>(levels[i]) : scaler.scale(levels[i], x, y);
         }
     }
     context->cabac = cabac;
