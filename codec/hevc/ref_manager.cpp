@@ -6,6 +6,15 @@ namespace {
 
 constexpr size_t kMostPictures = 33;
 
+// As many as a conforming stream needs: what H.265 A.4.2 allows at level 6.2, for reference and again for
+// output, and the new one. Large pictures would take gigabytes otherwise.
+size_t most_pictures(const PICTURE_GEOMETRY& geometry) {
+    constexpr int64_t kMaxLumaPs = 35651584;
+    constexpr int kMaxDpbSize[4] = {16, 12, 8, 6};
+    const int64_t samples = int64_t{geometry.pic_width} * geometry.pic_height;
+    return 2 * kMaxDpbSize[(4 * samples - 1) / kMaxLumaPs] + 1;
+}
+
 void drop_unneeded(REF_MANAGER* manager) {
     std::erase_if(manager->slots, [](const DPB_SLOT& slot) {
         return slot.reference == DPB_SLOT::UNUSED && !slot.waits_for_output;
@@ -118,7 +127,7 @@ int ref_manger_apply_rps(const HEVRIX_LOG_CONTEXT* log, REF_MANAGER* manager, co
 }
 
 bool ref_manger_add(REF_MANAGER* manager, const PICTURE_REF& picture, bool output) {
-    if (manager->slots.size() >= kMostPictures) return false;
+    if (manager->slots.size() >= most_pictures(picture->geometry)) return false;
     manager->slots.push_back({picture, DPB_SLOT::SHORT_TERM, output, false});
     return true;
 }

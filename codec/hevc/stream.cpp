@@ -210,6 +210,7 @@ int HEADER_STEP::start_picture(const FRAME_CTX_NAL_INFO& nal) {
     if (!ref_manger_add(&mStream->dpb, picture, mHeader.pic_output_flag)) {
         hevrix_log("hevrix", HEVRIX_LOG_ERROR, mStream->log, "%s():%d, no place in DPB\n",
                    "qx_hevrix_new_frame", 264);
+        *mOutput = ref_manger_flush_one(&mStream->dpb, mStream->seq_id);  // makes room for the next
         return refuse("alloc frame failed\n");
     }
     mFrame->picture = std::move(picture);

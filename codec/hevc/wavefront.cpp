@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
+#include <functional>
 
 #include "codec/hevc/ctu.h"
 #include "codec/hevc/frame_context.h"
@@ -104,8 +105,9 @@ int hevrix_thread_decode_wpp_slice_data(FRAME_CONTEXT* frame) {
     }
 
     std::atomic<int> result = 0;
-    frame->row_pool->run(rows, [&](int y) {
+    const auto decode_row = [&](int y) {
         result |= decode_ctu_line_data(y == 0 ? first : frame->row_contexts[y - 1].get(), y);
-    });
+    };
+    frame->row_pool->run(rows, std::ref(decode_row));  // a copy would take memory for every picture
     return result;
 }
