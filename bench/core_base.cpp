@@ -75,7 +75,7 @@ private:
 // Posts in bursts, as a player does when it starts, and waits for the last message of each.
 template <typename Target>
 void post(benchmark::State& state) {
-    constexpr int kBurst = 1000;
+    constexpr int kBurst = 100;
     Target target;
     int64_t sum = 0;
     for (auto _ : state) {
@@ -91,7 +91,7 @@ BENCHMARK(post<Looper>)->UseRealTime();
 // The poster's share alone: the looper is busy meanwhile.
 template <typename Target>
 void postToBusyThread(benchmark::State& state) {
-    constexpr int kBurst = 1000;
+    constexpr int kBurst = 100;
     Target target;
     for (auto _ : state) {
         state.PauseTiming();

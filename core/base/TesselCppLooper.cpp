@@ -53,6 +53,7 @@ struct QueuedMessage {
 // By due time in nanoseconds of the steady clock; messages due at the same time keep their posting order.
 using Queue = std::multimap<int64_t, QueuedMessage>;
 constexpr int64_t kHighPriority = INT64_MIN;  // the due time of high-priority messages, ahead of all others
+constexpr size_t kMaxSpareNodes = 100;
 constexpr int64_t kLongestDelayMs = 100LL * 365 * 24 * 3600 * 1000;
 
 void logFull() { TESSEL_CHECK_FAILED("curSize < (size_t)getMaxMessageCount()"); }
@@ -73,6 +74,8 @@ struct TesselCppLooper::Core {
 
     bool accepts(const Delivery& delivery, bool ownThread) const;
     bool isPending(const TesselHandler* handler) const;
+    int64_t dueTime(const Delivery& delivery);
+    Queue::iterator insert(int64_t dueNs, QueuedMessage&& message);
     size_t timedCount() const { return queue.size() - queue.count(kHighPriority); }
     bool isFull() const {
         return maxMessageCount > 0 && timedCount() >= static_cast<size_t>(maxMessageCount);
@@ -103,6 +106,8 @@ struct TesselCppLooper::Core {
     bool renamed = true;
     int32_t maxMessageCount;
     Queue queue;
+    std::vector<Queue::node_type> spareNodes;  // so that a looper in steady use allocates nothing
+    int64_t nowNs = 0;                         // the last reading of the clock
     std::vector<int32_t> running;  // handler ids of the messages that run: a task may send to its own thread
     bool quitting = false;
 };
@@ -120,6 +125,24 @@ bool TesselCppLooper::Core::isPending(const TesselHandler* handler) const {
     return std::ranges::find(running, id) != running.end() ||
            std::ranges::any_of(queue,
                                [id](const auto& entry) { return entry.second.message.mHandlerId == id; });
+}
+
+int64_t TesselCppLooper::Core::dueTime(const Delivery& delivery) {
+    if (delivery.highPriority) return kHighPriority;
+    // Behind messages that are due already the exact time changes nothing, and reading it would be a third of
+    // what a post costs.
+    const bool runsLast = delivery.delayMs == 0 && !queue.empty() && queue.rbegin()->first <= nowNs;
+    if (!runsLast) nowNs = TesselTime::nowNs();
+    return nowNs + std::clamp(delivery.delayMs, -kLongestDelayMs, kLongestDelayMs) * 1'000'000;
+}
+
+Queue::iterator TesselCppLooper::Core::insert(int64_t dueNs, QueuedMessage&& message) {
+    if (spareNodes.empty()) return queue.emplace_hint(queue.end(), dueNs, std::move(message));
+    Queue::node_type node = std::move(spareNodes.back());
+    spareNodes.pop_back();
+    node.key() = dueNs;
+    node.mapped() = std::move(message);
+    return queue.insert(queue.end(), std::move(node));
 }
 
 template <typename Matches>
@@ -155,7 +178,6 @@ void TesselCppLooper::Core::run(const std::string& firstName) {
     threadId = platform::currentThreadId();
     if (logs) TESSEL_LOGD(id, "thread id: %d, name: %s", static_cast<int>(threadId), firstName.c_str());
 
-    int64_t nowNs = 0;  // read only when it may matter
     std::unique_lock lock(mutex);
     while (!quitting || !queue.empty()) {
         if (std::exchange(renamed, false)) platform::setCurrentThreadName(name);
@@ -172,9 +194,10 @@ void TesselCppLooper::Core::run(const std::string& firstName) {
         dispatch(lock, std::move(next.mapped().message));
         if (next.mapped().sender) {
             lock.unlock();
-            next = {};
+            next.mapped().sender.reset();
             lock.lock();
         }
+        if (spareNodes.size() < kMaxSpareNodes) spareNodes.push_back(std::move(next));
     }
     threadId = 0;
 }
@@ -280,7 +303,6 @@ bool TesselCppLooper::isCurrentThread() const { return mCore->threadId == curren
 bool TesselCppLooper::deliver(TesselMessage&& message, const Delivery& delivery) {
     Core& core = *mCore;
     const bool ownThread = isCurrentThread();
-    const int64_t delayMs = std::clamp(delivery.delayMs, -kLongestDelayMs, kLongestDelayMs);
     std::optional<Sender> sender;
 
     std::unique_lock lock(core.mutex);
@@ -296,10 +318,8 @@ bool TesselCppLooper::deliver(TesselMessage&& message, const Delivery& delivery)
         return true;
     }
     if (delivery.blocking) sender.emplace();
-    const int64_t dueNs = delivery.highPriority ? kHighPriority : TesselTime::nowNs() + delayMs * 1'000'000;
     std::unique_ptr<Sender, ReleaseSender> blocked(sender ? &*sender : nullptr);
-    const auto place = core.queue.emplace_hint(core.queue.end(), dueNs,
-                                               QueuedMessage{std::move(blocked), std::move(message)});
+    const auto place = core.insert(core.dueTime(delivery), {std::move(blocked), std::move(message)});
     const bool isNext = place == core.queue.begin();
     lock.unlock();
 

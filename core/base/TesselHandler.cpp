@@ -37,7 +37,7 @@ std::shared_ptr<TesselHandler> TesselHandler::getJsMain() {
     return nullptr;
 }
 
-TesselMessage TesselHandler::makeTask(std::function<void()> task) {
+TesselMessage TesselHandler::makeTask(std::function<void()>&& task) {
     return {*this, mNextIndex++, std::move(task)};
 }
 

@@ -86,7 +86,7 @@ private:
     // Hands the message to the looper unless this handler refuses it. The operation's name is for the log.
     void deliver(const char* operation, TesselMessage&& message, int64_t delayMs, bool blocking);
     void waitForMessages(TesselLooper& looper);
-    TesselMessage makeTask(std::function<void()> task);
+    TesselMessage makeTask(std::function<void()>&& task);
     TesselMessage makeTask(std::shared_ptr<TesselRunnable> runnable);
 
     const int32_t mThizId;

@@ -8,31 +8,26 @@ namespace tesselplayer::base {
 
 TesselRunnable::~TesselRunnable() = default;
 
-TesselMessage::TesselMessage(const TesselHandler& handler)
-    : mHandler(handler.weak_from_this()), mHandlerId(handler.getThizId()) {
+TesselMessage::TesselMessage(TesselHandler& handler, int32_t index, std::function<void()>&& function)
+    : mIndex(index),
+      mHandler(handler.weak_from_this()),
+      mHandlerId(handler.getThizId()),
+      mFunction(std::move(function)) {
     if (mHandler.expired()) throw std::bad_weak_ptr();
 }
 
-TesselMessage::TesselMessage(const TesselHandler& handler, int32_t what, int32_t arg1, int32_t arg2,
+TesselMessage::TesselMessage(TesselHandler& handler, int32_t index, std::shared_ptr<TesselRunnable> runnable)
+    : TesselMessage(handler, index, std::function<void()>()) {
+    mRunnable = std::move(runnable);
+}
+
+TesselMessage::TesselMessage(TesselHandler& handler, int32_t what, int32_t arg1, int32_t arg2,
                              std::shared_ptr<void> obj)
-    : TesselMessage(handler) {
+    : TesselMessage(handler, 0, std::function<void()>()) {
     mWhat = what;
     mArg1 = arg1;
     mArg2 = arg2;
     mObj = std::move(obj);
-}
-
-TesselMessage::TesselMessage(const TesselHandler& handler, int32_t index, std::function<void()> function)
-    : TesselMessage(handler) {
-    mIndex = index;
-    mFunction = std::move(function);
-}
-
-TesselMessage::TesselMessage(const TesselHandler& handler, int32_t index,
-                             std::shared_ptr<TesselRunnable> runnable)
-    : TesselMessage(handler) {
-    mIndex = index;
-    mRunnable = std::move(runnable);
 }
 
 bool TesselMessage::operator==(const TesselMessage& other) const {

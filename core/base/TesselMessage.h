@@ -37,11 +37,10 @@ private:
     friend class TesselCppLooper;
 
     // These throw std::bad_weak_ptr when no shared pointer owns the handler.
-    explicit TesselMessage(const TesselHandler& handler);
-    TesselMessage(const TesselHandler& handler, int32_t what, int32_t arg1, int32_t arg2,
+    TesselMessage(TesselHandler& handler, int32_t index, std::function<void()>&& function);
+    TesselMessage(TesselHandler& handler, int32_t index, std::shared_ptr<TesselRunnable> runnable);
+    TesselMessage(TesselHandler& handler, int32_t what, int32_t arg1, int32_t arg2,
                   std::shared_ptr<void> obj);
-    TesselMessage(const TesselHandler& handler, int32_t index, std::function<void()> function);
-    TesselMessage(const TesselHandler& handler, int32_t index, std::shared_ptr<TesselRunnable> runnable);
 
     bool isFor(const TesselHandler& handler, int32_t what) const;  // whatever its arguments
 
@@ -50,7 +49,7 @@ private:
     int32_t mArg2 = 0;
     std::shared_ptr<void> mObj;
     int32_t mIndex = 0;  // counts the tasks of a handler
-    std::weak_ptr<const TesselHandler> mHandler;
+    std::weak_ptr<TesselHandler> mHandler;
     int32_t mHandlerId;  // tells whose message it is without taking a reference
     std::function<void()> mFunction;
     std::shared_ptr<TesselRunnable> mRunnable;
