@@ -1,13 +1,14 @@
 #include "runtime/engine/AVLogger.h"
 
 #include <cxxabi.h>
-#include <pthread.h>
 
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <memory>
 #include <utility>
+
+#include "platform/thread.h"
 
 namespace com::zq::qxm {
 
@@ -106,11 +107,7 @@ void av_set_logger_enable_refactor(bool enable) {
     logger.setRivlogLevel(enable ? kRefactoredLevel : kOldOutputLevel);
 }
 
-void av_set_thread_name(const char* name) {
-    char shortName[16];
-    snprintf(shortName, sizeof(shortName), "%s", name);
-    pthread_setname_np(pthread_self(), shortName);
-}
+void av_set_thread_name(const char* name) { platform::setCurrentThreadName(name); }
 
 void av_log_to_callback(const plinthkit::RefPtr<AVOsWrapper>* holder, int level, int flag, const char* format,
                         ...) {

@@ -1,12 +1,12 @@
 #include "runtime/kit/Thread.h"
 
 #include <pthread.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <cstdio>
 #include <utility>
 
+#include "platform/thread.h"
 #include "runtime/kit/String.h"
 #include "runtime/kit/UnExpected.h"
 
@@ -33,10 +33,7 @@ RefPtr<Thread> Thread::current() { return RefPtr<Thread>(tCurrent); }
 
 bool Thread::isCurrentThread() const { return tCurrent == this; }
 
-uint32_t currentThreadId() {
-    static thread_local const uint32_t id = gettid();
-    return id;
-}
+uint32_t currentThreadId() { return platform::currentThreadId(); }
 
 int Thread::start() {
     pthread_attr_t attributes;
@@ -69,7 +66,7 @@ int Thread::start() {
 void Thread::run() {
     tCurrent = this;
     mThreadId.store(currentThreadId(), std::memory_order_relaxed);
-    pthread_setname_np(pthread_self(), mAttr.name);
+    platform::setCurrentThreadName(mAttr.name);
 
     auto block = std::move(mBlock);
     auto environment = std::move(mEnvironment);
