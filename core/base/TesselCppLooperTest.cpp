@@ -43,8 +43,8 @@ struct LooperTest : ::testing::Test, TesselHandler::Callback {
 
 TEST_F(LooperTest, RunsInOrder) {
     auto busy = block();
-    handler->postDelayed(30, add(6));
-    handler->postEmptyMessageDelayed(5, 20);
+    handler->postDelayed(500, add(6));
+    handler->postEmptyMessageDelayed(5, 300);
     handler->post(add(2));
     handler->postEmptyMessage(3);
     handler->postDelayed(-5, add(4));

@@ -1,6 +1,7 @@
 #include "core/base/TesselUtils.h"
 
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <clocale>
 #include <cstdlib>
@@ -116,7 +117,7 @@ TEST(Utils, ComparesAndFormatsTexts) {
 }
 
 TEST(Utils, MakesTheDataDirectoryOnSeveralThreads) {
-    const auto root = std::filesystem::path(::testing::TempDir()) / "orvane-data-path-test";
+    const auto root = std::filesystem::path(::testing::TempDir()) / ("data-path" + std::to_string(getpid()));
     std::filesystem::remove_all(root);
     ::setenv("XDG_DATA_HOME", root.c_str(), 1);
     std::vector<std::thread> threads;

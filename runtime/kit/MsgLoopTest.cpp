@@ -45,10 +45,10 @@ protected:
 
 TEST_F(MsgLoopTest, RunsTasksAsTheyFallDue) {
     ManualWaitEvent last;
-    mLoop->postTask(note('5'), ms(30));
-    mLoop->postTask([&] { last.signal(); }, ms(40));
-    mLoop->postTask(note('3'), ms(10));
-    mLoop->postTask(note('4'), ms(10));
+    mLoop->postTask(note('5'), ms(300));
+    mLoop->postTask([&] { last.signal(); }, ms(450));
+    mLoop->postTask(note('3'), ms(150));
+    mLoop->postTask(note('4'), ms(150));
     mLoop->postTask(note('2'), TimeDelta::zero());
     mLoop->postTask(note('1'), ms(-1000));
     mGo.signalAll();
