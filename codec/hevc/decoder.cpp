@@ -95,12 +95,20 @@ int qx_hevrix_decode_frame(DEC_CONTEXT* decoder, const ACCESS_UNIT& unit, FRAME_
     return 0;
 }
 
+// Failures show late when pictures are decoded in parallel: by then a new sequence may have begun, unharmed.
+void resync_after_failure(DEC_CONTEXT* decoder, int seq_id) {
+    if (decoder->param.error_resync && seq_id == decoder->stream.seq_id &&
+        decoder->state == DEC_CONTEXT::DATA)
+        decoder->state = DEC_CONTEXT::RESYNC;
+}
+
 int collect(DEC_CONTEXT* decoder, PICTURE_REF* output) {
     FRAME_THREAD* thread = decoder->frames[decoder->collect].get();
     thread->wait();
     *output = std::move(thread->output);
     decoder->collect = (decoder->collect + 1) % decoder->frames.size();
     --decoder->in_flight;
+    if (thread->result) resync_after_failure(decoder, thread->seq_id);
     return thread->result;
 }
 
@@ -114,6 +122,7 @@ int hevrix_thread_decode_frame(DEC_CONTEXT* decoder, const ACCESS_UNIT& unit, PI
         hevrix_log("hevrix_dec", HEVRIX_LOG_ERROR, &decoder->log, "%s\n", problem.what());
         thread->result = HEVRIX_FAILED;
     }
+    thread->seq_id = decoder->stream.seq_id;
     // Even after a failure: a picture that was started must finish, for others may wait for it.
     thread->start();
     decoder->submit = (decoder->submit + 1) % decoder->frames.size();
@@ -136,7 +145,12 @@ int Hevrix_dec_decode_inner(DEC_CONTEXT* decoder, const INTERFACE_HEVRIX_QXPACKE
                               packet->pts,  packet->timestamp2, packet->timestamp3};
     int result;
     if (unit.data && unit.size > 0) {
-        if (decoder->state == DEC_CONTEXT::RESYNC && !is_entry_point(decoder, unit)) return HEVRIX_FAILED;
+        if (decoder->state == DEC_CONTEXT::RESYNC) {
+            if (!is_entry_point(decoder, unit)) return HEVRIX_FAILED;
+            // A CRA picture begins a sequence here, for its RASL pictures refer to what was dropped.
+            ref_manger_begin_sequence(&decoder->stream.dpb, false);
+            decoder->stream.after_end_of_sequence = true;
+        }
         decoder->state = DEC_CONTEXT::DATA;
         result = hevrix_thread_decode_frame(decoder, unit, output);
     } else {
@@ -145,11 +159,10 @@ int Hevrix_dec_decode_inner(DEC_CONTEXT* decoder, const INTERFACE_HEVRIX_QXPACKE
     if (*output && (*output)->failed) {
         hevrix_log("hevrix_dec", HEVRIX_LOG_ERROR, &decoder->log,
                    "%s():%d decoded frame(POC:%d) is not complete\n", __func__, 489, (*output)->poc);
+        resync_after_failure(decoder, (*output)->seq_id);
         output->reset();
         result = HEVRIX_FAILED;
     }
-    if (result && decoder->param.error_resync && decoder->state == DEC_CONTEXT::DATA)
-        decoder->state = DEC_CONTEXT::RESYNC;
     return *output ? HEVRIX_OK : result;
 }
 

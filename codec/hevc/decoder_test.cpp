@@ -175,6 +175,22 @@ TEST(Decoder, ResumesAtARandomAccessPictureAfterAnError) {
     EXPECT_EQ(decode_all(decoder.get(), units), expected);
 }
 
+TEST(Decoder, SkipsLeadingPicturesWhereItResumes) {
+    // A refresh, clean random access pictures at 9 and 25, each followed by 7 leading pictures.
+    std::vector<BYTES> units = read_access_units("b02_hier_b");
+    units[3].resize(units[3].size() / 2);  // a reference picture
+    for (const int threads : {1, 4}) {
+        SCOPED_TRACE(threads);
+        std::vector<int64_t> stamps = decode_all(create(threads, 1).get(), units);
+        std::sort(stamps.begin(), stamps.end());
+        // With threads the damage shows later, and more pictures are tried before.
+        const auto resumed = std::find(stamps.begin(), stamps.end(), 9);
+        std::vector<int64_t> expected = {9};
+        for (int64_t i = 17; i < std::ssize(units); ++i) expected.push_back(i);
+        EXPECT_EQ(std::vector<int64_t>(resumed, stamps.end()), expected);
+    }
+}
+
 TEST(Decoder, DropsOnlyPicturesThatNoOtherNeeds) {
     const std::vector<BYTES> units = read_access_units("b02_hier_b");
     const DECODER decoder = create(1);

@@ -16,6 +16,7 @@ public:
     FRAME_CONTEXT frame;  // the caller's while no picture is in hand
     PICTURE_REF output;   // due for output once this picture and those before it are decoded
     int result = 0;       // of the access unit's headers
+    int seq_id = 0;       // the sequence that it belongs to
 
     void start();  // decodes frame.picture, if there is one
     bool busy();
