@@ -226,8 +226,11 @@ struct WordWindow {
 
 template <int kTaps>
 INLINE void set_word_taps(vec (&taps)[kTaps / 2], const int16_t* coef) {
-    for (int i = 0; i < kTaps / 2; ++i)
-        taps[i] = _mm256_set1_epi32((coef[2 * i + 1] * (1 << 16)) | (coef[2 * i] & 0xffff));
+    for (int i = 0; i < kTaps / 2; ++i) {
+        int pair;
+        __builtin_memcpy(&pair, coef + 2 * i, sizeof pair);
+        taps[i] = _mm256_set1_epi32(pair);
+    }
 }
 
 // The vertical stage. Phase 2 can exceed 16 bits, where packing saturates it. Where that would change a
