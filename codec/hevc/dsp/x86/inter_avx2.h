@@ -7,29 +7,13 @@
 // registers. Tiles of one row therefore need two strips, one for the even and one for the odd rows.
 #pragma once
 
-#include <immintrin.h>
-
 #include <type_traits>
 #include <utility>
 
 #include "codec/hevc/dsp/inter_kernels.h"
-
-#define INLINE __attribute__((always_inline)) inline
+#include "codec/hevc/dsp/x86/vector_avx2.h"
 
 namespace {
-
-using vec = __m256i;
-
-INLINE vec load(const void* from) { return _mm256_loadu_si256(static_cast<const vec*>(from)); }
-INLINE void store(void* to, vec v) { _mm256_storeu_si256(static_cast<vec*>(to), v); }
-INLINE __m128i load_half(const void* from) { return _mm_loadu_si128(static_cast<const __m128i*>(from)); }
-INLINE vec load_halves(const void* low, const void* high) {
-    return _mm256_inserti128_si256(_mm256_castsi128_si256(load_half(low)), load_half(high), 1);
-}
-INLINE void store_halves(void* low, void* high, vec v) {
-    _mm_storeu_si128(static_cast<__m128i*>(low), _mm256_castsi256_si128(v));
-    _mm_storeu_si128(static_cast<__m128i*>(high), _mm256_extracti128_si256(v, 1));
-}
 
 // --- Tiles ---
 

@@ -1,116 +1,48 @@
-// Intra prediction kernels for AVX2. All arithmetic is on vectors of 16 values in 16 bits: half a row of 32
-// samples, a row of 16, two rows of 8 or four rows of 4.
-#include <immintrin.h>
-
+// Intra prediction for AVX2.
 #include "codec/hevc/dsp/intra_angles.h"
 #include "codec/hevc/dsp/x86/recon.h"
-
-#define INLINE [[gnu::always_inline]] static inline
+#include "codec/hevc/dsp/x86/rows_avx2.h"
 
 namespace hevrix {
 namespace {
 
-using vector = __m256i;
-
-template <int depth>
-struct sample_type {
-    using type = uint8_t;
-};
-template <>
-struct sample_type<10> {
-    using type = uint16_t;
-};
-template <int depth>
-using sample = typename sample_type<depth>::type;
-
 constexpr int log2_of(int n) { return n == 4 ? 2 : n == 8 ? 3 : n == 16 ? 4 : 5; }
-
-INLINE vector load(const void* from) { return _mm256_loadu_si256(static_cast<const vector*>(from)); }
-INLINE void store(void* to, vector v) { _mm256_storeu_si256(static_cast<vector*>(to), v); }
-INLINE __m128i load128(const void* from) { return _mm_loadu_si128(static_cast<const __m128i*>(from)); }
-INLINE void store128(void* to, __m128i v) { _mm_storeu_si128(static_cast<__m128i*>(to), v); }
-INLINE __m128i load64(const void* from) { return _mm_loadl_epi64(static_cast<const __m128i*>(from)); }
-INLINE void store64(void* to, __m128i v) { _mm_storel_epi64(static_cast<__m128i*>(to), v); }
-INLINE __m128i low(vector v) { return _mm256_castsi256_si128(v); }
-INLINE __m128i high(vector v) { return _mm256_extracti128_si256(v, 1); }
-
-INLINE __m128i pack8(vector v) { return _mm_packus_epi16(low(v), high(v)); }
-
-// Stores the 16 values that start at a row's first sample, or at its 17th.
-template <int n>
-INLINE void store_rows(uint8_t* dst, int stride, vector v) {
-    const __m128i samples = pack8(v);
-    if constexpr (n >= 16) {
-        store128(dst, samples);
-    } else if constexpr (n == 8) {
-        store64(dst, samples);
-        store64(dst + stride, _mm_srli_si128(samples, 8));
-    } else {
-        _mm_storeu_si32(dst, samples);
-        _mm_storeu_si32(dst + stride, _mm_srli_si128(samples, 4));
-        _mm_storeu_si32(dst + 2 * stride, _mm_srli_si128(samples, 8));
-        _mm_storeu_si32(dst + 3 * stride, _mm_srli_si128(samples, 12));
-    }
-}
-
-template <int n>
-INLINE void store_rows(uint16_t* dst, int stride, vector v) {
-    if constexpr (n >= 16) {
-        store(dst, v);
-    } else if constexpr (n == 8) {
-        store128(dst, low(v));
-        store128(dst + stride, high(v));
-    } else {
-        store64(dst, low(v));
-        store64(dst + stride, _mm_srli_si128(low(v), 8));
-        store64(dst + 2 * stride, high(v));
-        store64(dst + 3 * stride, _mm_srli_si128(high(v), 8));
-    }
-}
-
-// 16 samples in 16 bits.
-INLINE vector load_wide(const uint8_t* from) { return _mm256_cvtepu8_epi16(load128(from)); }
-INLINE vector load_wide(const uint16_t* from) { return load(from); }
 
 // The first samples of a row, repeated for every row of the vector.
 template <int n, typename T>
-INLINE vector repeat_row(const T* row) {
-    const vector v = load_wide(row);
+INLINE vec repeat_row(const T* row) {
+    const vec v = load_wide(row);
     if constexpr (n >= 16) return v;
     if constexpr (n == 8) return _mm256_permute4x64_epi64(v, 0x44);
-    return _mm256_broadcastq_epi64(low(v));
+    return _mm256_broadcastq_epi64(low_half(v));
 }
 
 // One value for each row of the vector.
 template <int n, typename T>
-INLINE vector per_row(const T* values) {
+INLINE vec per_row(const T* values) {
     if constexpr (n >= 16) return _mm256_set1_epi16(values[0]);
     if constexpr (n == 8) return _mm256_set_m128i(_mm_set1_epi16(values[1]), _mm_set1_epi16(values[0]));
     return _mm256_setr_epi64x(values[0] * 0x0001000100010001ll, values[1] * 0x0001000100010001ll,
                               values[2] * 0x0001000100010001ll, values[3] * 0x0001000100010001ll);
 }
 
-INLINE vector clip10(vector v) {
-    return _mm256_min_epi16(_mm256_max_epi16(v, _mm256_setzero_si256()), _mm256_set1_epi16(1023));
-}
-
 // ---- Planar, DC, horizontal, vertical ----
 
 template <int depth, int n>
 void pred_planar(void* out, int stride, const void* top_side, const void* left_side) {
-    auto* dst = static_cast<sample<depth>*>(out);
-    const auto* top = static_cast<const sample<depth>*>(top_side);
-    const auto* left = static_cast<const sample<depth>*>(left_side);
+    auto* dst = static_cast<Sample<depth>*>(out);
+    const auto* top = static_cast<const Sample<depth>*>(top_side);
+    const auto* left = static_cast<const Sample<depth>*>(left_side);
     constexpr int rows = n < 16 ? 16 / n : 1, parts = n == 32 ? 2 : 1;
     static constexpr uint16_t row_numbers[4] = {1, 2, 3, 4};
     static constexpr uint16_t columns[32] = {0,  1,  2,  3,  4,  5,  6,  7,  8,  9,  10, 11, 12, 13, 14, 15,
                                              16, 17, 18, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28, 29, 30, 31};
     // The terms of the sides' ends and of the top row change by the same amount from row to row. Sums of
     // 10-bit samples need all 16 bits, without a sign.
-    const vector left_end = _mm256_set1_epi16(left[n]), top_end = _mm256_set1_epi16(top[n]);
-    vector sum[parts], change[parts], weight[parts];
+    const vec left_end = _mm256_set1_epi16(left[n]), top_end = _mm256_set1_epi16(top[n]);
+    vec sum[parts], change[parts], weight[parts];
     for (int i = 0; i < parts; ++i) {
-        const vector above = repeat_row<n>(top + 16 * i), x = repeat_row<n>(columns + 16 * i);
+        const vec above = repeat_row<n>(top + 16 * i), x = repeat_row<n>(columns + 16 * i);
         weight[i] = _mm256_sub_epi16(_mm256_set1_epi16(n - 1), x);
         change[i] = _mm256_sub_epi16(left_end, above);
         sum[i] =
@@ -120,9 +52,9 @@ void pred_planar(void* out, int stride, const void* top_side, const void* left_s
         change[i] = _mm256_slli_epi16(change[i], rows == 4 ? 2 : rows - 1);
     }
     for (int y = 0; y < n; y += rows, dst += rows * stride) {
-        const vector beside = per_row<n>(left + y);
+        const vec beside = per_row<n>(left + y);
         for (int i = 0; i < parts; ++i) {
-            const vector all = _mm256_add_epi16(sum[i], _mm256_mullo_epi16(weight[i], beside));
+            const vec all = _mm256_add_epi16(sum[i], _mm256_mullo_epi16(weight[i], beside));
             store_rows<n>(dst + 16 * i, stride, _mm256_srli_epi16(all, log2_of(n) + 1));
             sum[i] = _mm256_add_epi16(sum[i], change[i]);
         }
@@ -131,12 +63,12 @@ void pred_planar(void* out, int stride, const void* top_side, const void* left_s
 
 template <int depth, int n>
 void pred_dc(void* out, int stride, const void* top_side, const void* left_side) {
-    auto* dst = static_cast<sample<depth>*>(out);
-    const auto* top = static_cast<const sample<depth>*>(top_side);
-    const auto* left = static_cast<const sample<depth>*>(left_side);
+    auto* dst = static_cast<Sample<depth>*>(out);
+    const auto* top = static_cast<const Sample<depth>*>(top_side);
+    const auto* left = static_cast<const Sample<depth>*>(left_side);
     int sum = n;
     for (int i = 0; i < n; ++i) sum += top[i] + left[i];
-    const vector dc = _mm256_set1_epi16(sum >> (log2_of(n) + 1));
+    const vec dc = _mm256_set1_epi16(sum >> (log2_of(n) + 1));
     constexpr int rows = n < 16 ? 16 / n : 1;
     for (int y = 0; y < n; y += rows, dst += rows * stride)
         for (int x = 0; x < n; x += 16) store_rows<n>(dst + x, stride, dc);
@@ -144,22 +76,22 @@ void pred_dc(void* out, int stride, const void* top_side, const void* left_side)
 
 template <int depth, int n>
 void pred_vertical(void* out, int stride, const void* top_side) {
-    auto* dst = static_cast<sample<depth>*>(out);
-    const auto* top = static_cast<const sample<depth>*>(top_side);
+    auto* dst = static_cast<Sample<depth>*>(out);
+    const auto* top = static_cast<const Sample<depth>*>(top_side);
     constexpr int rows = n < 16 ? 16 / n : 1;
     for (int x = 0; x < n; x += 16) {
-        const vector above = repeat_row<n>(top + x);
+        const vec above = repeat_row<n>(top + x);
         for (int y = 0; y < n; y += rows) store_rows<n>(dst + y * stride + x, stride, above);
     }
 }
 
 template <int depth, int n>
 void pred_horizontal(void* out, int stride, const void* left_side) {
-    auto* dst = static_cast<sample<depth>*>(out);
-    const auto* left = static_cast<const sample<depth>*>(left_side);
+    auto* dst = static_cast<Sample<depth>*>(out);
+    const auto* left = static_cast<const Sample<depth>*>(left_side);
     constexpr int rows = n < 16 ? 16 / n : 1;
     for (int y = 0; y < n; y += rows, dst += rows * stride) {
-        const vector beside = per_row<n>(left + y);
+        const vec beside = per_row<n>(left + y);
         for (int x = 0; x < n; x += 16) store_rows<n>(dst + x, stride, beside);
     }
 }
@@ -167,7 +99,7 @@ void pred_horizontal(void* out, int stride, const void* left_side) {
 // ---- Boundary filters, for blocks of up to 16 ----
 
 template <typename T>
-INLINE void store_row(T* dst, int log2_size, vector v) {
+INLINE void store_row(T* dst, int log2_size, vec v) {
     alignas(32) T row[16];
     store_rows<16>(row, 0, v);
     if (log2_size == 2)
@@ -180,21 +112,21 @@ INLINE void store_row(T* dst, int log2_size, vector v) {
 
 template <int depth>
 void filter_edge_horizontal(void* out, int, int log2_size, const void* top_side, const void* left_side) {
-    const auto* top = static_cast<const sample<depth>*>(top_side);
-    const int left = *static_cast<const sample<depth>*>(left_side);
-    const vector slope = _mm256_srai_epi16(_mm256_sub_epi16(load_wide(top), _mm256_set1_epi16(top[-1])), 1);
-    vector row = _mm256_add_epi16(slope, _mm256_set1_epi16(left));
+    const auto* top = static_cast<const Sample<depth>*>(top_side);
+    const int left = *static_cast<const Sample<depth>*>(left_side);
+    const vec slope = _mm256_srai_epi16(_mm256_sub_epi16(load_wide(top), _mm256_set1_epi16(top[-1])), 1);
+    vec row = _mm256_add_epi16(slope, _mm256_set1_epi16(left));
     if constexpr (depth > 8) row = clip10(row);
-    store_row(static_cast<sample<depth>*>(out), log2_size, row);
+    store_row(static_cast<Sample<depth>*>(out), log2_size, row);
 }
 
 template <int depth>
 void filter_edge_dc(void* out, int stride, int log2_size, const void* top_side, const void* left_side) {
-    auto* dst = static_cast<sample<depth>*>(out);
-    const auto* top = static_cast<const sample<depth>*>(top_side);
-    const auto* left = static_cast<const sample<depth>*>(left_side);
+    auto* dst = static_cast<Sample<depth>*>(out);
+    const auto* top = static_cast<const Sample<depth>*>(top_side);
+    const auto* left = static_cast<const Sample<depth>*>(left_side);
     const int dc = *dst;
-    const vector row = _mm256_add_epi16(load_wide(top), _mm256_set1_epi16(3 * dc + 2));
+    const vec row = _mm256_add_epi16(load_wide(top), _mm256_set1_epi16(3 * dc + 2));
     store_row(dst, log2_size, _mm256_srli_epi16(row, 2));
     *dst = (left[0] + 2 * dc + top[0] + 2) >> 2;
     for (int y = 1; y < 1 << log2_size; ++y) dst[y * stride] = (left[y] + 3 * dc + 2) >> 2;
@@ -203,12 +135,12 @@ void filter_edge_dc(void* out, int stride, int log2_size, const void* top_side, 
 // ---- Smoothing of the reference samples ----
 
 // (a + 2 b + c + 2) >> 2 by averages, which round up: the first one has to take that back.
-INLINE vector weigh_1_2_1(vector a, vector b, vector c, uint8_t) {
-    const vector odd = _mm256_and_si256(_mm256_xor_si256(a, c), _mm256_set1_epi8(1));
+INLINE vec weigh_1_2_1(vec a, vec b, vec c, uint8_t) {
+    const vec odd = _mm256_and_si256(_mm256_xor_si256(a, c), _mm256_set1_epi8(1));
     return _mm256_avg_epu8(_mm256_sub_epi8(_mm256_avg_epu8(a, c), odd), b);
 }
-INLINE vector weigh_1_2_1(vector a, vector b, vector c, uint16_t) {
-    const vector odd = _mm256_and_si256(_mm256_xor_si256(a, c), _mm256_set1_epi16(1));
+INLINE vec weigh_1_2_1(vec a, vec b, vec c, uint16_t) {
+    const vec odd = _mm256_and_si256(_mm256_xor_si256(a, c), _mm256_set1_epi16(1));
     return _mm256_avg_epu16(_mm256_sub_epi16(_mm256_avg_epu16(a, c), odd), b);
 }
 
@@ -219,13 +151,13 @@ INLINE void smooth(const T* in, T* out) {
     for (int i = 0; i < bytes; i += 32) {
         const T* from = in + i / sizeof(T);
         T* to = out + i / sizeof(T);
-        const vector smoothed = weigh_1_2_1(load(from - 1), load(from), load(from + 1), T());
+        const vec smoothed = weigh_1_2_1(load(from - 1), load(from), load(from + 1), T());
         if constexpr (bytes >= 32)
             store(to, smoothed);
         else if constexpr (bytes == 16)
-            store128(to, low(smoothed));
+            store_half(to, low_half(smoothed));
         else
-            store64(to, low(smoothed));
+            store64(to, low_half(smoothed));
     }
     out[bytes / sizeof(T) - 1] = last;
 }
@@ -233,7 +165,7 @@ INLINE void smooth(const T* in, T* out) {
 template <int depth>
 void filter_ref(const void* top_side, const void* left_side, void* top_result, void* left_result,
                 int log2_size) {
-    using T = sample<depth>;
+    using T = Sample<depth>;
     const auto *top = static_cast<const T*>(top_side), *left = static_cast<const T*>(left_side);
     auto *top_out = static_cast<T*>(top_result), *left_out = static_cast<T*>(left_result);
     const auto both = [&]<int n>() {
@@ -260,10 +192,10 @@ template <typename T>
 INLINE void interpolate_side(const T* in, T* out) {
     const int corner = in[-1], end = in[63];
     // (63 - i) * corner + (i + 1) * end + 32, in 16 bits without a sign
-    const vector numbers = _mm256_setr_epi16(1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16);
-    vector sum = _mm256_add_epi16(_mm256_mullo_epi16(numbers, _mm256_set1_epi16(end - corner)),
-                                  _mm256_set1_epi16(64 * corner + 32));
-    const vector change = _mm256_set1_epi16(16 * (end - corner));
+    const vec numbers = _mm256_setr_epi16(1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16);
+    vec sum = _mm256_add_epi16(_mm256_mullo_epi16(numbers, _mm256_set1_epi16(end - corner)),
+                               _mm256_set1_epi16(64 * corner + 32));
+    const vec change = _mm256_set1_epi16(16 * (end - corner));
     for (int i = 0; i < 64; i += 16) {
         store_rows<16>(out + i, 0, _mm256_srli_epi16(sum, 6));
         sum = _mm256_add_epi16(sum, change);
@@ -273,7 +205,7 @@ INLINE void interpolate_side(const T* in, T* out) {
 
 template <int depth>
 void filter_ref_strong(const void* top, const void* left, void* top_out, void* left_out) {
-    using T = sample<depth>;
+    using T = Sample<depth>;
     interpolate_side(static_cast<const T*>(top), static_cast<T*>(top_out));
     interpolate_side(static_cast<const T*>(left), static_cast<T*>(left_out));
 }
@@ -288,18 +220,18 @@ struct row_source {
 // The 16 values from row y on, interpolated between neighbouring samples; ref[0] is the sample above the
 // first column.
 template <int n>
-INLINE vector interpolate(const uint8_t* ref, int y, int angle) {
+INLINE vec interpolate(const uint8_t* ref, int y, int angle) {
     const auto weights = [](int fraction) { return _mm_set1_epi16(fraction << 8 | (32 - fraction)); };
     const __m128i neighbours = _mm_setr_epi8(0, 1, 1, 2, 2, 3, 3, 4, 4, 5, 5, 6, 6, 7, 7, 8);
     const row_source a(y, angle);
-    vector pairs, factors;
+    vec pairs, factors;
     if constexpr (n >= 16) {
-        pairs = _mm256_set_m128i(load128(ref + a.offset + 8), load128(ref + a.offset));
+        pairs = _mm256_set_m128i(load_half(ref + a.offset + 8), load_half(ref + a.offset));
         pairs = _mm256_shuffle_epi8(pairs, _mm256_broadcastsi128_si256(neighbours));
         factors = _mm256_broadcastsi128_si256(weights(a.fraction));
     } else if constexpr (n == 8) {
         const row_source b(y + 1, angle);
-        pairs = _mm256_set_m128i(load128(ref + b.offset), load128(ref + a.offset));
+        pairs = _mm256_set_m128i(load_half(ref + b.offset), load_half(ref + a.offset));
         pairs = _mm256_shuffle_epi8(pairs, _mm256_broadcastsi128_si256(neighbours));
         factors = _mm256_set_m128i(weights(b.fraction), weights(a.fraction));
     } else {
@@ -316,17 +248,17 @@ INLINE vector interpolate(const uint8_t* ref, int y, int angle) {
 }
 
 template <int n>
-INLINE vector interpolate(const uint16_t* ref, int y, int angle) {
+INLINE vec interpolate(const uint16_t* ref, int y, int angle) {
     const row_source a(y, angle);
-    vector first, second, fraction;
+    vec first, second, fraction;
     if constexpr (n >= 16) {
         first = load(ref + a.offset);
         second = load(ref + a.offset + 1);
         fraction = _mm256_set1_epi16(a.fraction);
     } else if constexpr (n == 8) {
         const row_source b(y + 1, angle);
-        first = _mm256_set_m128i(load128(ref + b.offset), load128(ref + a.offset));
-        second = _mm256_set_m128i(load128(ref + b.offset + 1), load128(ref + a.offset + 1));
+        first = _mm256_set_m128i(load_half(ref + b.offset), load_half(ref + a.offset));
+        second = _mm256_set_m128i(load_half(ref + b.offset + 1), load_half(ref + a.offset + 1));
         fraction = _mm256_set_m128i(_mm_set1_epi16(b.fraction), _mm_set1_epi16(a.fraction));
     } else {
         const row_source b(y + 1, angle), c(y + 2, angle), d(y + 3, angle);
@@ -341,8 +273,8 @@ INLINE vector interpolate(const uint16_t* ref, int y, int angle) {
         fraction = per_row<4>(fractions);
     }
     // 32 first + fraction (second - first) + 16 has 15 bits.
-    const vector sum = _mm256_add_epi16(_mm256_slli_epi16(first, 5),
-                                        _mm256_mullo_epi16(_mm256_sub_epi16(second, first), fraction));
+    const vec sum = _mm256_add_epi16(_mm256_slli_epi16(first, 5),
+                                     _mm256_mullo_epi16(_mm256_sub_epi16(second, first), fraction));
     return _mm256_srli_epi16(_mm256_add_epi16(sum, _mm256_set1_epi16(16)), 5);
 }
 
@@ -371,13 +303,13 @@ INLINE void pred_rows(T* dst, int stride, const T* ahead, const T* other, int mo
 }
 
 INLINE void transpose4(uint8_t* dst, int stride, const uint8_t* from) {
-    const __m128i columns =
-        _mm_shuffle_epi8(load128(from), _mm_setr_epi8(0, 4, 8, 12, 1, 5, 9, 13, 2, 6, 10, 14, 3, 7, 11, 15));
+    const __m128i columns = _mm_shuffle_epi8(
+        load_half(from), _mm_setr_epi8(0, 4, 8, 12, 1, 5, 9, 13, 2, 6, 10, 14, 3, 7, 11, 15));
     store_rows<4>(dst, stride, _mm256_cvtepu8_epi16(columns));
 }
 
 INLINE void transpose4(uint16_t* dst, int stride, const uint16_t* from) {
-    const __m128i rows01 = load128(from), rows23 = load128(from + 8);
+    const __m128i rows01 = load_half(from), rows23 = load_half(from + 8);
     const __m128i a = _mm_unpacklo_epi16(rows01, rows23), b = _mm_unpackhi_epi16(rows01, rows23);
     store_rows<4>(dst, stride, _mm256_set_m128i(_mm_unpackhi_epi16(a, b), _mm_unpacklo_epi16(a, b)));
 }
@@ -402,7 +334,7 @@ INLINE void transpose8(uint8_t* dst, int stride, const uint8_t* from, int pitch)
 
 INLINE void transpose8(uint16_t* dst, int stride, const uint16_t* from, int pitch) {
     __m128i rows[8], next[8];
-    for (int i = 0; i < 8; ++i) rows[i] = load128(from + i * pitch);
+    for (int i = 0; i < 8; ++i) rows[i] = load_half(from + i * pitch);
     // Interleaving both halves three times exchanges rows and columns.
     for (int round = 0; round < 3; ++round) {
         for (int i = 0; i < 4; ++i) {
@@ -411,7 +343,7 @@ INLINE void transpose8(uint16_t* dst, int stride, const uint16_t* from, int pitc
         }
         for (int i = 0; i < 8; ++i) rows[i] = next[i];
     }
-    for (int i = 0; i < 8; ++i) store128(dst + i * stride, rows[i]);
+    for (int i = 0; i < 8; ++i) store_half(dst + i * stride, rows[i]);
 }
 
 template <int n, typename T>
@@ -428,9 +360,9 @@ INLINE void pred_angular_n(T* dst, int stride, const T* left, const T* top, int 
 
 template <int depth>
 void pred_angular(void* out, int stride, int size, const void* left_side, const void* top_side, int mode) {
-    auto* dst = static_cast<sample<depth>*>(out);
-    const auto* left = static_cast<const sample<depth>*>(left_side);
-    const auto* top = static_cast<const sample<depth>*>(top_side);
+    auto* dst = static_cast<Sample<depth>*>(out);
+    const auto* left = static_cast<const Sample<depth>*>(left_side);
+    const auto* top = static_cast<const Sample<depth>*>(top_side);
     switch (size) {
         case 4:
             return pred_angular_n<4>(dst, stride, left, top, mode);

@@ -1,102 +1,29 @@
 // Inverse transforms and residual add for AVX2. A pass multiplies pairs of input values, broadcast, by the
 // basis functions of half a line; the line's other half follows from their symmetry. Work grows with the
 // extents of the coefficients, which are mostly small.
-#include <immintrin.h>
-
 #include "codec/hevc/dsp/dct_matrix.h"
 #include "codec/hevc/dsp/x86/recon.h"
-
-#define INLINE [[gnu::always_inline]] static inline
+#include "codec/hevc/dsp/x86/rows_avx2.h"
 
 namespace hevrix {
 namespace {
 
-using vector = __m256i;
+// ---- Adding residuals ----
 
-template <int depth>
-constexpr int kSampleBytes = depth > 8 ? 2 : 1;
-
-INLINE vector load(const void* from) { return _mm256_loadu_si256(static_cast<const vector*>(from)); }
-INLINE void store(void* to, vector v) { _mm256_storeu_si256(static_cast<vector*>(to), v); }
-INLINE __m128i load128(const void* from) { return _mm_loadu_si128(static_cast<const __m128i*>(from)); }
-INLINE void store128(void* to, __m128i v) { _mm_storeu_si128(static_cast<__m128i*>(to), v); }
-INLINE __m128i load64(const void* from) { return _mm_loadl_epi64(static_cast<const __m128i*>(from)); }
-INLINE void store64(void* to, __m128i v) { _mm_storel_epi64(static_cast<__m128i*>(to), v); }
-INLINE __m128i load32(const void* from) { return _mm_loadu_si32(from); }
-INLINE __m128i low(vector v) { return _mm256_castsi256_si128(v); }
-INLINE __m128i high(vector v) { return _mm256_extracti128_si256(v, 1); }
-
-// ---- Adding residuals. A sum that saturates at 16 bits clips to the same sample as the exact one. ----
-
-INLINE vector clip10(vector v) {
-    return _mm256_min_epi16(_mm256_max_epi16(v, _mm256_setzero_si256()), _mm256_set1_epi16(1023));
-}
-
-// Adds 16 residuals to samples of one row, or of several rows of 4 or 8.
-template <int depth>
-INLINE void add_row16(uint8_t* dst, vector residual) {
-    if constexpr (depth == 8) {
-        const vector sum = _mm256_adds_epi16(_mm256_cvtepu8_epi16(load128(dst)), residual);
-        store128(dst, _mm_packus_epi16(low(sum), high(sum)));
-    } else {
-        store(dst, clip10(_mm256_adds_epi16(load(dst), residual)));
-    }
-}
-
-template <int depth>
-INLINE void add_rows8(uint8_t* dst, int stride, vector residual) {
-    if constexpr (depth == 8) {
-        const __m128i samples = _mm_unpacklo_epi64(load64(dst), load64(dst + stride));
-        const vector sum = _mm256_adds_epi16(_mm256_cvtepu8_epi16(samples), residual);
-        const __m128i packed = _mm_packus_epi16(low(sum), high(sum));
-        store64(dst, packed);
-        _mm_storeh_pd(reinterpret_cast<double*>(dst + stride), _mm_castsi128_pd(packed));
-    } else {
-        const vector samples =
-            _mm256_inserti128_si256(_mm256_castsi128_si256(load128(dst)), load128(dst + stride), 1);
-        const vector sum = clip10(_mm256_adds_epi16(samples, residual));
-        store128(dst, low(sum));
-        store128(dst + stride, high(sum));
-    }
-}
-
-template <int depth>
-INLINE void add_rows4(uint8_t* dst, int stride, vector residual) {
-    if constexpr (depth == 8) {
-        const __m128i samples =
-            _mm_unpacklo_epi64(_mm_unpacklo_epi32(load32(dst), load32(dst + stride)),
-                               _mm_unpacklo_epi32(load32(dst + 2 * stride), load32(dst + 3 * stride)));
-        const vector sum = _mm256_adds_epi16(_mm256_cvtepu8_epi16(samples), residual);
-        const __m128i packed = _mm_packus_epi16(low(sum), high(sum));
-        _mm_storeu_si32(dst, packed);
-        _mm_storeu_si32(dst + stride, _mm_srli_si128(packed, 4));
-        _mm_storeu_si32(dst + 2 * stride, _mm_srli_si128(packed, 8));
-        _mm_storeu_si32(dst + 3 * stride, _mm_srli_si128(packed, 12));
-    } else {
-        const vector samples =
-            _mm256_set_m128i(_mm_unpacklo_epi64(load64(dst + 2 * stride), load64(dst + 3 * stride)),
-                             _mm_unpacklo_epi64(load64(dst), load64(dst + stride)));
-        const vector sum = clip10(_mm256_adds_epi16(samples, residual));
-        store64(dst, low(sum));
-        store64(dst + stride, _mm_unpackhi_epi64(low(sum), low(sum)));
-        store64(dst + 2 * stride, high(sum));
-        store64(dst + 3 * stride, _mm_unpackhi_epi64(high(sum), high(sum)));
-    }
+// A sum that saturates at 16 bits clips to the same sample as the exact one.
+template <int n, typename T>
+INLINE void add_rows(T* dst, int stride, vec residual) {
+    const vec sum = _mm256_adds_epi16(load_rows<n>(dst, stride), residual);
+    store_rows<n>(dst, stride, sizeof(T) == 1 ? sum : clip10(sum));
 }
 
 // Adds an n x n block; residual(i) gives its values 16 i to 16 i + 15 in row order.
 template <int depth, int n, typename Residual>
-INLINE void add_block(uint8_t* dst, int stride, Residual residual) {
-    constexpr int rows = n < 16 ? 16 / n : 1;
-    for (int y = 0; y < n; y += rows, dst += rows * stride) {
-        if constexpr (n == 4)
-            add_rows4<depth>(dst, stride, residual(0));
-        else if constexpr (n == 8)
-            add_rows8<depth>(dst, stride, residual(y / 2));
-        else
-            for (int x = 0; x < n / 16; ++x)
-                add_row16<depth>(dst + 16 * x * kSampleBytes<depth>, residual(y * n / 16 + x));
-    }
+INLINE void add_block(uint8_t* out, int pitch, Residual residual) {
+    auto* dst = reinterpret_cast<Sample<depth>*>(out);
+    const int stride = pitch / static_cast<int>(sizeof(*dst));
+    for (int i = 0; i < n * n / 16; ++i)
+        add_rows<n>(dst + 16 * i / n * stride + 16 * i % n, stride, residual(i));
 }
 
 template <int depth>
@@ -117,7 +44,7 @@ void add_residual(uint8_t* dst, int stride, const int16_t* residual, int n) {
 template <int depth, int n>
 void idct_dc_add(uint8_t* dst, int stride, const int16_t* coefficients) {
     constexpr int shift = 14 - depth;
-    const vector residual = _mm256_set1_epi16((((coefficients[0] + 1) >> 1) + (1 << (shift - 1))) >> shift);
+    const vec residual = _mm256_set1_epi16((((coefficients[0] + 1) >> 1) + (1 << (shift - 1))) >> shift);
     add_block<depth, n>(dst, stride, [&](int) { return residual; });
 }
 
@@ -125,7 +52,7 @@ template <int depth, int log2n>
 void transform_skip_add(uint8_t* dst, int stride, const int16_t* coefficients) {
     constexpr int shift = 15 - depth - log2n;
     add_block<depth, 1 << log2n>(dst, stride, [&](int i) {
-        const vector c = load(coefficients + 16 * i);
+        const vec c = load(coefficients + 16 * i);
         if constexpr (shift == 0)
             return c;
         else  // (c + rounding) >> shift without leaving 16 bits
@@ -154,31 +81,31 @@ constexpr basis4 kBasis4 = [] {
     return basis;
 }();
 
-INLINE vector round_shift(vector sum, int shift) {
+INLINE vec round_shift(vec sum, int shift) {
     return _mm256_srai_epi32(_mm256_add_epi32(sum, _mm256_set1_epi32(1 << (shift - 1))), shift);
 }
 
 template <int depth, bool dst>
 INLINE void transform4_add(uint8_t* out, int stride, const int16_t* coefficients) {
     constexpr const basis4& basis = kBasis4<dst>;
-    const __m128i rows01 = load128(coefficients), rows23 = load128(coefficients + 8);
-    const vector pairs01 = _mm256_broadcastsi128_si256(_mm_unpacklo_epi16(rows01, _mm_srli_si128(rows01, 8)));
-    const vector pairs23 = _mm256_broadcastsi128_si256(_mm_unpacklo_epi16(rows23, _mm_srli_si128(rows23, 8)));
-    vector sums[2];
+    const __m128i rows01 = load_half(coefficients), rows23 = load_half(coefficients + 8);
+    const vec pairs01 = _mm256_broadcastsi128_si256(_mm_unpacklo_epi16(rows01, _mm_srli_si128(rows01, 8)));
+    const vec pairs23 = _mm256_broadcastsi128_si256(_mm_unpacklo_epi16(rows23, _mm_srli_si128(rows23, 8)));
+    vec sums[2];
     for (int p = 0; p < 2; ++p)
         sums[p] = round_shift(_mm256_add_epi32(_mm256_madd_epi16(pairs01, load(basis.columns[0][p])),
                                                _mm256_madd_epi16(pairs23, load(basis.columns[1][p]))),
                               7);
     // Lines 0 and 2 in the low lane, 1 and 3 in the high one.
-    const vector lines = _mm256_packs_epi32(sums[0], sums[1]);
-    const vector x01 = load(basis.rows[0]), x23 = load(basis.rows[1]);
+    const vec lines = _mm256_packs_epi32(sums[0], sums[1]);
+    const vec x01 = load(basis.rows[0]), x23 = load(basis.rows[1]);
     sums[0] = _mm256_add_epi32(_mm256_madd_epi16(_mm256_shuffle_epi32(lines, 0x00), x01),
                                _mm256_madd_epi16(_mm256_shuffle_epi32(lines, 0x55), x23));
     sums[1] = _mm256_add_epi32(_mm256_madd_epi16(_mm256_shuffle_epi32(lines, 0xaa), x01),
                                _mm256_madd_epi16(_mm256_shuffle_epi32(lines, 0xff), x23));
-    const vector residual =
+    const vec residual =
         _mm256_packs_epi32(round_shift(sums[0], 20 - depth), round_shift(sums[1], 20 - depth));
-    add_rows4<depth>(out, stride, _mm256_permute4x64_epi64(residual, 0xd8));
+    add_block<depth, 4>(out, stride, [&](int) { return _mm256_permute4x64_epi64(residual, 0xd8); });
 }
 
 template <int depth>
@@ -229,7 +156,7 @@ constexpr dct_basis<n> kDctBasis = make_dct_basis<n>();
 // n is 8.
 template <int n>
 struct halves {
-    vector first[dct_basis<n>::vectors], last[dct_basis<n>::vectors];
+    vec first[dct_basis<n>::vectors], last[dct_basis<n>::vectors];
 };
 
 // Which groups of a line count. Lines of 32 have a bit for each, as their coded blocks are often scattered;
@@ -248,7 +175,7 @@ INLINE void transform_lines(halves<n> out[2], const pair_groups<n>& in, unsigned
                             int second) {
     constexpr int vectors = dct_basis<n>::vectors;
     const int lines[2] = {first, second};
-    vector even[2][vectors], odd[2][vectors];
+    vec even[2][vectors], odd[2][vectors];
     for (int i = 0; i < 2; ++i)
         for (int v = 0; v < vectors; ++v) {
             even[i][v] = _mm256_set1_epi32(1 << (shift - 1));
@@ -257,8 +184,8 @@ INLINE void transform_lines(halves<n> out[2], const pair_groups<n>& in, unsigned
     const auto add_group = [&](int g) __attribute__((always_inline)) {
         const auto& basis = kDctBasis<n>.pairs[g];
         for (int i = 0; i < 2; ++i) {
-            const vector even_pair = _mm256_set1_epi32(in.pairs[g][0][lines[i]]);
-            const vector odd_pair = _mm256_set1_epi32(in.pairs[g][1][lines[i]]);
+            const vec even_pair = _mm256_set1_epi32(in.pairs[g][0][lines[i]]);
+            const vec odd_pair = _mm256_set1_epi32(in.pairs[g][1][lines[i]]);
             for (int v = 0; v < vectors; ++v) {
                 even[i][v] = _mm256_add_epi32(even[i][v], _mm256_madd_epi16(even_pair, load(basis[0][v])));
                 odd[i][v] = _mm256_add_epi32(odd[i][v], _mm256_madd_epi16(odd_pair, load(basis[1][v])));
@@ -281,9 +208,9 @@ INLINE void pair_rows(pair_groups<n>& out, const int16_t* coefficients, int colu
         for (int odd = 0; odd < 2; ++odd) {
             const int16_t* row = coefficients + (4 * g + odd) * n;
             for (int x = 0; x < columns; x += 8) {
-                const __m128i a = load128(row + x), b = load128(row + 2 * n + x);
-                store128(&out.pairs[g][odd][x], _mm_unpacklo_epi16(a, b));
-                store128(&out.pairs[g][odd][x + 4], _mm_unpackhi_epi16(a, b));
+                const __m128i a = load_half(row + x), b = load_half(row + 2 * n + x);
+                store_half(&out.pairs[g][odd][x], _mm_unpacklo_epi16(a, b));
+                store_half(&out.pairs[g][odd][x + 4], _mm_unpackhi_epi16(a, b));
             }
         }
 }
@@ -291,49 +218,51 @@ INLINE void pair_rows(pair_groups<n>& out, const int16_t* coefficients, int colu
 // Stores the lines a and b of the vertical pass as pairs for the horizontal one.
 template <int n>
 INLINE void pair_lines(int32_t* out, const halves<n>& a, const halves<n>& b) {
-    const vector forward =
+    const vec forward =
         _mm256_broadcastsi128_si256(_mm_setr_epi8(0, 1, 8, 9, 2, 3, 10, 11, 4, 5, 12, 13, 6, 7, 14, 15));
-    const vector backward =
+    const vec backward =
         _mm256_broadcastsi128_si256(_mm_setr_epi8(6, 7, 14, 15, 4, 5, 12, 13, 2, 3, 10, 11, 0, 1, 8, 9));
     constexpr int lane_step = n == 32 ? 8 : 4;
     for (int v = 0; v < dct_basis<n>::vectors; ++v) {
-        const vector first = _mm256_shuffle_epi8(_mm256_packs_epi32(a.first[v], b.first[v]), forward);
-        store128(out + 4 * v, low(first));
-        store128(out + 4 * v + lane_step, high(first));
+        const vec first = _mm256_shuffle_epi8(_mm256_packs_epi32(a.first[v], b.first[v]), forward);
+        store_half(out + 4 * v, low_half(first));
+        store_half(out + 4 * v + lane_step, high_half(first));
         if constexpr (n > 8) {
-            const vector last = _mm256_shuffle_epi8(_mm256_packs_epi32(a.last[v], b.last[v]), backward);
-            store128(out + n - 4 - 4 * v, low(last));
-            store128(out + n - 4 - 4 * v - lane_step, high(last));
+            const vec last = _mm256_shuffle_epi8(_mm256_packs_epi32(a.last[v], b.last[v]), backward);
+            store_half(out + n - 4 - 4 * v, low_half(last));
+            store_half(out + n - 4 - 4 * v - lane_step, high_half(last));
         }
     }
 }
 
-template <int depth, int n>
-INLINE void add_line(uint8_t* dst, const halves<n>& line) {
+template <int n, typename T>
+INLINE void add_line(T* dst, const halves<n>& line) {
     const __m128i same = _mm_setr_epi8(0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15);
     const __m128i reversed = _mm_setr_epi8(14, 15, 12, 13, 10, 11, 8, 9, 6, 7, 4, 5, 2, 3, 0, 1);
     if constexpr (n == 16) {
-        const vector both = _mm256_permute4x64_epi64(_mm256_packs_epi32(line.first[0], line.last[0]), 0xd8);
-        add_row16<depth>(dst, _mm256_shuffle_epi8(both, _mm256_set_m128i(reversed, same)));
+        const vec both = _mm256_permute4x64_epi64(_mm256_packs_epi32(line.first[0], line.last[0]), 0xd8);
+        add_rows<16>(dst, 0, _mm256_shuffle_epi8(both, _mm256_set_m128i(reversed, same)));
     } else {
-        add_row16<depth>(dst, _mm256_packs_epi32(line.first[0], line.first[1]));
-        const vector last = _mm256_shuffle_epi8(_mm256_packs_epi32(line.last[0], line.last[1]),
-                                                _mm256_broadcastsi128_si256(reversed));
-        add_row16<depth>(dst + 16 * kSampleBytes<depth>, _mm256_permute4x64_epi64(last, 0x4e));
+        add_rows<16>(dst, 0, _mm256_packs_epi32(line.first[0], line.first[1]));
+        const vec last = _mm256_shuffle_epi8(_mm256_packs_epi32(line.last[0], line.last[1]),
+                                             _mm256_broadcastsi128_si256(reversed));
+        add_rows<16>(dst + 16, 0, _mm256_permute4x64_epi64(last, 0x4e));
     }
 }
 
 template <int depth, int n>
-INLINE void add_lines(uint8_t* dst, int stride, const pair_groups<n>& lines, unsigned groups) {
+INLINE void add_lines(uint8_t* out, int pitch, const pair_groups<n>& lines, unsigned groups) {
+    auto* dst = reinterpret_cast<Sample<depth>*>(out);
+    const int stride = pitch / static_cast<int>(sizeof(*dst));
     for (int y = 0; y < n; y += 2, dst += 2 * stride) {
         halves<n> two[2];
         transform_lines<n, 20 - depth>(two, lines, groups, y, y + 1);
         if constexpr (n == 8) {
-            const vector rows = _mm256_packs_epi32(two[0].first[0], two[1].first[0]);
-            add_rows8<depth>(dst, stride, _mm256_permute4x64_epi64(rows, 0xd8));
+            const vec rows = _mm256_packs_epi32(two[0].first[0], two[1].first[0]);
+            add_rows<8>(dst, stride, _mm256_permute4x64_epi64(rows, 0xd8));
         } else {
-            add_line<depth>(dst, two[0]);
-            add_line<depth>(dst + stride, two[1]);
+            add_line(dst, two[0]);
+            add_line(dst + stride, two[1]);
         }
     }
 }
