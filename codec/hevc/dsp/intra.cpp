@@ -216,6 +216,7 @@ void gather_constrained(reference_samples<depth>& ref, const block_position& blo
     const int n = block.n, shift_x = context->shift_x[block.component],
               shift_y = context->shift_y[block.component];
     const int cu_size = 1 << context->log2_cb_size;
+    const int unit_width = 4 >> shift_x, unit_height = 4 >> shift_y;
     // x and y in samples of the plane, relative to the block.
     const auto usable = [&](int x, int y) {
         const int region = x < 0 ? (y < 0   ? INTRA_ABOVE_LEFT
@@ -237,9 +238,12 @@ void gather_constrained(reference_samples<depth>& ref, const block_position& blo
     sample<depth> line[4 * 32 + 1];
     const int length = 4 * n + 1, corner = 2 * n;
     int first = -1;
+    bool is_usable = false;
     for (int i = 0; i < length; ++i) {
         const int x = i <= corner ? -1 : i - corner - 1, y = i < corner ? corner - 1 - i : -1;
-        if (usable(x, y)) {
+        const bool starts_unit = i <= corner ? (y + 1) % unit_height == 0 : x % unit_width == 0;
+        if (starts_unit) is_usable = usable(x, y);
+        if (is_usable) {
             line[i] = src[y * stride + x];
             if (first < 0) first = i;
         } else if (first >= 0) {
