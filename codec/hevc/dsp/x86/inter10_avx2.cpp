@@ -6,8 +6,13 @@ namespace {
 
 INLINE vec add(vec a, vec b) { return _mm256_add_epi16(a, b); }
 INLINE vec sub(vec a, vec b) { return _mm256_sub_epi16(a, b); }
-INLINE vec times(vec a, int factor) {
-    return _mm256_mullo_epi16(a, _mm256_set1_epi16(static_cast<int16_t>(factor)));
+INLINE vec mul(vec a, vec b) { return _mm256_mullo_epi16(a, b); }
+
+// Keeps the value from the compiler, which would replace one multiplication by several shifts and additions.
+INLINE vec factor(int value) {
+    vec v = _mm256_set1_epi16(static_cast<int16_t>(value));
+    __asm__("" : "+x"(v));
+    return v;
 }
 
 struct Samples : Rows<int16_t> {
@@ -37,22 +42,27 @@ struct FullSample : Samples {
 
 // floor(sum / 4) of the luma filter over the samples s(-3) to s(4). The sum itself needs 18 bits, so its
 // terms are split into multiples of 4, divided beforehand, and a small rest.
-template <int kPhase, class Sample>
-INLINE vec luma_filter(const Sample& s) {
-    if constexpr (kPhase == 2) {
-        const vec outer = add(s(-3), s(4)), inner = add(s(-1), s(2));
-        const vec rest = add(add(outer, times(inner, 11)), _mm256_set1_epi16(3));
-        return sub(add(add(s(-2), s(3)), times(add(s(0), s(1)), 10)), _mm256_srai_epi16(rest, 2));
-    } else {
-        // Phase 3 is phase 1 mirrored.
-        const auto t = [&](int k) { return s(kPhase == 1 ? k : 1 - k); };
-        const vec s0 = t(0), s1 = t(1), step = sub(s0, t(-1));
-        const vec shared = add(add(step, step), sub(s1, t(2)));
-        const vec rest = add(shared, sub(t(3), t(-3)));
-        const vec whole = add(add(t(-2), shared), times(add(_mm256_slli_epi16(s0, 2), s1), 3));
-        return add(whole, _mm256_srai_epi16(rest, 2));
+template <int kPhase>
+struct LumaFilter {
+    template <class Sample>
+    INLINE vec operator()(const Sample& s) const {
+        if constexpr (kPhase == 2) {
+            const vec rest = add(add(s(-3), s(4)), mul(add(s(-1), s(2)), eleven));
+            const vec whole = add(add(s(-2), s(3)), mul(add(s(0), s(1)), ten));
+            return sub(whole, _mm256_srai_epi16(add(rest, _mm256_set1_epi16(3)), 2));
+        } else {
+            // Phase 3 is phase 1 mirrored.
+            const auto t = [&](int k) { return s(kPhase == 1 ? k : 1 - k); };
+            const vec s0 = t(0), s1 = t(1), step = sub(s0, t(-1));
+            const vec shared = add(add(step, step), sub(s1, t(2)));
+            const vec rest = add(shared, sub(t(3), t(-3)));
+            const vec whole = add(add(t(-2), shared), mul(add(_mm256_slli_epi16(s0, 2), s1), three));
+            return add(whole, _mm256_srai_epi16(rest, 2));
+        }
     }
-}
+
+    vec three = factor(3), ten = factor(10), eleven = factor(11);
+};
 
 // The samples that a filter weights, in the order of its taps. Loads are the bottleneck of horizontal luma
 // filters, so they shift a part of their samples out of others. Joining two rows costs more than that, hence
@@ -105,14 +115,17 @@ struct Luma : Samples {
     struct Strip {
         INLINE T next() {
             samples.next();
-            return {{luma_filter<kPhase>([&](int k) { return samples.v[k + 3]; })}};
+            return {{filter([&](int k) { return samples.v[k + 3]; })}};
         }
+        const LumaFilter<kPhase>& filter;
         Weighted<T, 8> samples;
     };
     template <class T>
     INLINE Strip<T> strip(int x, int y) const {
-        return {{at(x, y), stride}};
+        return {filter, {at(x, y), stride}};
     }
+
+    LumaFilter<kPhase> filter;
 };
 
 template <template <class, int> class Weighted>
@@ -128,7 +141,7 @@ struct Chroma : Samples {
             constexpr int kLowered = 8192;
             samples.next();
             vec sum = _mm256_set1_epi16(-kLowered);
-            for (int k = 0; k < 4; ++k) sum = add(sum, _mm256_mullo_epi16(samples.v[k], source.taps[k]));
+            for (int k = 0; k < 4; ++k) sum = add(sum, mul(samples.v[k], source.taps[k]));
             return {{add(_mm256_srai_epi16(sum, 1), _mm256_set1_epi16(kLowered / 2))}};
         }
         const Chroma& source;
