@@ -7,22 +7,6 @@
 
 namespace {
 
-// Positions in the context table.
-enum {
-    CTX_SPLIT_CU = 2,
-    CTX_TRANSQUANT_BYPASS = 5,
-    CTX_SKIP = 6,
-    CTX_PRED_MODE = 9,
-    CTX_PART_MODE = 10,
-    CTX_PREV_INTRA_LUMA_PRED = 14,
-    CTX_INTRA_CHROMA_PRED_MODE = 15,
-    CTX_RQT_ROOT_CBF = 16,
-    CTX_SPLIT_TRANSFORM = 27,
-    CTX_CBF_LUMA = 30,
-    CTX_CBF_CHROMA = 32,
-    CTX_CU_QP_DELTA = 170,
-};
-
 constexpr int INTRA_PLANAR = 0, INTRA_DC = 1, INTRA_HORIZONTAL = 10, INTRA_VERTICAL = 26;
 
 int fail(const HEVRIX_CONTEXT* context, const char* message) {
@@ -127,8 +111,8 @@ int decode_transform_unit(HEVRIX_CONTEXT* context, const TRANSFORM_NODE& node, b
     const bool has_chroma = context->chroma_format_idc != 0;
     const bool cbf_chroma = node.cbf_cb || node.cbf_cr;
     if (is_intra) {
-        const int mask = (1 << context->log2_cb_size) >> 1;
-        const int block = context->intra_split_flag ? ((node.x & mask) != 0) + 2 * ((node.y & mask) != 0) : 0;
+        const int half = 1 << (context->log2_cb_size - 1);
+        const int block = context->intra_split_flag ? ((node.x & half) != 0) + 2 * ((node.y & half) != 0) : 0;
         context->cur_intra_luma_mode = context->intra_luma_modes[block];
         context->cur_intra_chroma_mode = context->intra_chroma_mode;
     }
@@ -197,13 +181,12 @@ int decode_transform_node(HEVRIX_CONTEXT* context, TRANSFORM_NODE node) {
         if (log2_size <= 2) return fail(context, "tu size out of range\n");
         const int half = 1 << (log2_size - 1);
         for (int i = 0; i < 4; ++i) {
-            const TRANSFORM_NODE child = {node.x + (i & 1) * half,
-                                          node.y + (i >> 1) * half,
-                                          log2_size - 1,
-                                          node.depth + 1,
-                                          i,
-                                          node.cbf_cb,
-                                          node.cbf_cr};
+            TRANSFORM_NODE child = node;
+            child.x += (i & 1) * half;
+            child.y += (i >> 1) * half;
+            --child.log2_size;
+            ++child.depth;
+            child.index = i;
             if (decode_transform_node(context, child)) return 1;
         }
         return 0;

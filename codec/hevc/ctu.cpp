@@ -46,9 +46,6 @@ constexpr uint8_t kInitValues[3][HEVRIX_NUM_CABAC_CONTEXTS] = {
     },
 };
 
-// Positions in the context table.
-enum { CTX_SAO_MERGE = 0, CTX_SAO_TYPE = 1 };
-
 // One component's type, offsets and band or class. Cr has its type and class from Cb.
 void decode_sao_component(HEVRIX_CONTEXT* context, SAO_PARAM* sao, int component) {
     CABAC_ENGINE& cabac = context->cabac;

@@ -5,6 +5,39 @@
 
 #include "codec/hevc/context.h"
 
+// Where the context variables of each syntax element start in HEVRIX_CONTEXT::ctx_state. The gaps belong to
+// range extensions.
+enum {
+    CTX_SAO_MERGE = 0,
+    CTX_SAO_TYPE = 1,
+    CTX_SPLIT_CU = 2,
+    CTX_TRANSQUANT_BYPASS = 5,
+    CTX_SKIP = 6,
+    CTX_PRED_MODE = 9,
+    CTX_PART_MODE = 10,
+    CTX_PREV_INTRA_LUMA_PRED = 14,
+    CTX_INTRA_CHROMA_PRED_MODE = 15,
+    CTX_RQT_ROOT_CBF = 16,
+    CTX_MERGE_FLAG = 17,
+    CTX_MERGE_IDX = 18,
+    CTX_INTER_PRED_IDC = 19,
+    CTX_REF_IDX = 24,
+    CTX_MVP_FLAG = 26,
+    CTX_SPLIT_TRANSFORM = 27,
+    CTX_CBF_LUMA = 30,
+    CTX_CBF_CHROMA = 32,
+    CTX_MVD_GREATER0 = 37,
+    CTX_MVD_GREATER1 = 38,
+    CTX_TRANSFORM_SKIP = 50,
+    CTX_LAST_X_PREFIX = 56,
+    CTX_LAST_Y_PREFIX = 74,
+    CTX_CODED_SUB_BLOCK = 92,
+    CTX_SIG_COEFF = 96,
+    CTX_GREATER1 = 140,
+    CTX_GREATER2 = 164,
+    CTX_CU_QP_DELTA = 170,
+};
+
 // --- CTU loops
 
 // Sets the contexts to the slice's initial state (H.265 9.3.2.2).

@@ -5,17 +5,6 @@
 
 namespace {
 
-// Positions in the context table.
-enum {
-    CTX_MERGE_FLAG = 17,
-    CTX_MERGE_IDX = 18,
-    CTX_INTER_PRED_IDC = 19,
-    CTX_REF_IDX = 24,
-    CTX_MVP_FLAG = 26,
-    CTX_MVD_GREATER0 = 37,
-    CTX_MVD_GREATER1 = 38,
-};
-
 int decode_ref_idx(HEVRIX_CONTEXT* context, int num_active) {
     CABAC_ENGINE& cabac = context->cabac;
     const int max = num_active - 1;

@@ -72,17 +72,6 @@ constexpr RESIDUAL_TABLES make_residual_tables() {
 
 constexpr RESIDUAL_TABLES kTables = make_residual_tables();
 
-// Positions in the context table.
-enum {
-    CTX_TRANSFORM_SKIP = 50,
-    CTX_LAST_X_PREFIX = 56,
-    CTX_LAST_Y_PREFIX = 74,
-    CTX_CODED_SUB_BLOCK = 92,
-    CTX_SIG_COEFF = 96,
-    CTX_GREATER1 = 140,
-    CTX_GREATER2 = 164,
-};
-
 constexpr int kMaxLevel = 32768;
 
 // coeff_abs_level_remaining; more than kMaxLevel when the stream holds more than a level can be.
