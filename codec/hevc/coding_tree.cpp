@@ -21,19 +21,16 @@ int intra_mode(const PRED_INFO_UNIT* unit) {
 
 // --- Quantisation parameters (H.265 8.6.1)
 
-int chroma_qp(const HEVRIX_CONTEXT* context, int offset) {
-    constexpr uint8_t table[14] = {29, 30, 31, 32, 33, 33, 34, 34, 35, 35, 36, 36, 37, 37};
-    const int index = std::clamp(context->qp_y + offset, -context->QpBdOffsetC, 57);
-    const int qp = index < 30 ? index : index > 43 ? index - 6 : table[index - 30];
-    return qp + context->QpBdOffsetC;
-}
-
 void update_qp_offsets(HEVRIX_CONTEXT* context) {
+    const PPS& pps = *context->pps;
+    const SLICE_HEADER& slice = *context->slice;
+    const int bit_depth_offset = context->QpBdOffsetC;
+    const auto derive = [=, qp_y = context->qp_y](int offset) {
+        return chroma_qp(std::clamp(qp_y + offset, -bit_depth_offset, 57)) + bit_depth_offset;
+    };
     context->qp_y_prime = context->qp_y + context->QpBdOffsetY;
-    context->qp_cb_prime =
-        chroma_qp(context, context->pps->pps_cb_qp_offset + context->slice->slice_cb_qp_offset);
-    context->qp_cr_prime =
-        chroma_qp(context, context->pps->pps_cr_qp_offset + context->slice->slice_cr_qp_offset);
+    context->qp_cb_prime = derive(pps.pps_cb_qp_offset + slice.slice_cb_qp_offset);
+    context->qp_cr_prime = derive(pps.pps_cr_qp_offset + slice.slice_cr_qp_offset);
 }
 
 void set_qp_y(HEVRIX_CONTEXT* context, int qp_y) {

@@ -102,6 +102,12 @@ struct SAO_PARAM {
     int16_t sao_offset_val[3][5];  // entry 0 is 0
 };
 
+// QpC of 4:2:0 pictures by qPi (H.265 table 8-10).
+inline int chroma_qp(int index) {
+    constexpr int8_t table[14] = {29, 30, 31, 32, 33, 33, 34, 34, 35, 35, 36, 36, 37, 37};
+    return index < 30 ? index : index < 44 ? table[index - 30] : index - 6;
+}
+
 // The memory behind a context's line buffers. Copying a context leaves the copy its own memory.
 class CTX_INFO_BUFFER : public QX_ARRAY<uint8_t> {
 public:

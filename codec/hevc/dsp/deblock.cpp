@@ -18,12 +18,6 @@ constexpr uint8_t kTc[54] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0,  0,  0,  0,  0,  0,  
                              1, 1, 1, 1, 1, 1, 1, 1, 1, 2,  2,  2,  2,  3,  3,  3,  3,  4,
                              4, 4, 5, 5, 6, 6, 7, 8, 9, 10, 11, 13, 14, 16, 18, 20, 22, 24};
 
-int chroma_qp(int index, int chroma_format_idc) {
-    if (chroma_format_idc != 1) return std::min(index, 51);
-    constexpr int8_t table[14] = {29, 30, 31, 32, 33, 33, 34, 34, 35, 35, 36, 36, 37, 37};
-    return index < 30 ? index : index < 44 ? table[index - 30] : index - 6;
-}
-
 bool far_apart(MOTION_VECTOR a, MOTION_VECTOR b) {
     return std::abs(a.x - b.x) >= 4 || std::abs(a.y - b.y) >= 4;
 }
@@ -155,7 +149,7 @@ void edge_pass<dir>::filter_chroma(const edge_run* runs, int u) const {
             const int offset = c == 1 ? context->pps->pps_cb_qp_offset : context->pps->pps_cr_qp_offset;
             const auto tc_of = [&](const edge_run& run) {
                 if (run.strength[0] != 2) return 0;
-                const int qp = chroma_qp(run.qp + offset, context->chroma_format_idc);
+                const int qp = chroma_qp(run.qp + offset);
                 return int{kTc[std::clamp(qp + 2 + param.tc_offset, 0, 53)]};
             };
             const int tc[2] = {tc_of(two[0]), tc_of(two[1])};
