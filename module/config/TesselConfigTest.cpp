@@ -150,6 +150,7 @@ TEST(Config, KeepsWhatAProbeResultLacks) {
 
 TEST(Config, LogsWhatChangesOnce) {
     Player player;
+    player.looper->stop();  // its thread logs too
     base::TesselLogCapture log;
     player.config.setRetryCount(2);
     player.config.setRetryCount(2);
