@@ -18,6 +18,8 @@ struct TesselJSONValue::Document {
 };
 
 struct TesselJSONAccess {
+    static bool parse(std::string_view text, Json& out);  // false leaves a part of the value in out
+
     static const Json& read(const TesselJSONValue& value) { return *static_cast<const Json*>(value.mNode); }
 
     // The value for changing: its own, so that nobody else sees the change.
