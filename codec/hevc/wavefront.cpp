@@ -45,6 +45,8 @@ int decode_ctu_line_data(HEVRIX_CONTEXT* context, int y) {
         hevrix_log("hevrix", HEVRIX_LOG_ERROR, context->log,
                    "%s():%d, decode failed! poc:%d, ctu_x:%d, ctu_y:%d\n", __func__, 7658, picture->poc,
                    context->ctb_x, y);
+        // One counter per column serves all rows: what opens this row to the next opens those above, too.
+        if (y > 0) progress_wait(picture, width - 1, y * size - 1, PROGRESS_DECODED);
         progress_publish(picture, 0, width, (y + 1) * size - 1, PROGRESS_DECODED);
     }
 

@@ -12,7 +12,7 @@ namespace {
 class DRIVER {
 public:
     explicit DRIVER(uint32_t choices) : mChoices(choices) {
-        constexpr int kFrameThreads[] = {1, 1, 2, 6}, kWppThreads[] = {0, 0, 1, 4};
+        constexpr int kFrameThreads[] = {1, 1, 2, 8}, kWppThreads[] = {0, 0, 1, 4};
         INTERFACE_HEVRIX_PARAM param;
         Hevrix_dec_param_set_frame_threads(&param, kFrameThreads[choose(4)]);
         param.wpp_threads = kWppThreads[choose(4)];
