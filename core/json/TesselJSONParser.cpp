@@ -1,5 +1,5 @@
-// Reads JSON texts. The file holds nothing else that uses the library, or the compiler would stop inlining the
-// library's lexer, which costs a quarter more time.
+// Reads JSON texts. Nothing else here uses the library: the compiler would stop inlining its lexer, which
+// costs a quarter more time.
 #include "core/json/TesselJSONAccess.h"
 
 namespace tesselplayer::base {

@@ -176,7 +176,7 @@ private:
     TesselLiveLoggerService mLoggerService;
     const std::shared_ptr<TesselXRController> mXRController;
     const std::unique_ptr<TesselVideoRender> mVideoRender;
-    std::shared_ptr<TesselFerrio> mFerrio;
+    const std::shared_ptr<TesselFerrio> mFerrio;
 };
 
 }  // namespace tesselplayer::module
