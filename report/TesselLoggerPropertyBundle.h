@@ -1,27 +1,21 @@
 // What the parts of a player leave here for its reports. Any thread.
 #pragma once
 
-#include <mutex>
 #include <string>
 #include <utility>
+
+#include "core/base/TesselUtils.h"
 
 namespace tesselplayer::module {
 
 class TesselLoggerPropertyBundle {
 public:
     // The remote settings that differ from their defaults; "none" until the host gave some.
-    void setSettingsInfo(std::string settings) {
-        std::lock_guard lock(mMutex);
-        mSettingsInfo.swap(settings);
-    }
-    std::string getSettingsInfo() const {
-        std::lock_guard lock(mMutex);
-        return mSettingsInfo;
-    }
+    void setSettingsInfo(std::string settings) { mSettingsInfo.set(std::move(settings)); }
+    std::string getSettingsInfo() const { return mSettingsInfo.get(); }
 
 private:
-    mutable std::mutex mMutex;  // guards the members below
-    std::string mSettingsInfo = "none";
+    base::TesselGuardedString mSettingsInfo{"none"};
 };
 
 }  // namespace tesselplayer::module

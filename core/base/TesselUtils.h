@@ -6,6 +6,7 @@
 #include <mutex>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 namespace tesselplayer::base {
@@ -74,6 +75,8 @@ public:
 // A text that one thread sets and others read.
 class TesselGuardedString {
 public:
+    explicit TesselGuardedString(std::string value = {}) : mValue(std::move(value)) {}
+
     void set(std::string value) {
         std::lock_guard lock(mMutex);
         mValue.swap(value);
