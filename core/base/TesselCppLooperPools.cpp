@@ -1,7 +1,5 @@
 #include "core/base/TesselCppLooperPools.h"
 
-#include "core/base/TesselCppLooper.h"
-
 namespace tesselplayer::base {
 
 TesselCppLooperPools& TesselCppLooperPools::getInstance() {

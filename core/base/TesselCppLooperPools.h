@@ -7,11 +7,10 @@
 #include <mutex>
 #include <string>
 
+#include "core/base/TesselCppLooper.h"
 #include "platform/export.h"
 
 namespace tesselplayer::base {
-
-class TesselCppLooper;
 
 class ORVANE_EXPORT TesselCppLooperPools {
 public:
