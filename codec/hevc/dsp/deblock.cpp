@@ -10,7 +10,7 @@ namespace {
 
 enum direction { VERTICAL_EDGES, HORIZONTAL_EDGES };
 
-// Thresholds for 8-bit samples by quantisation parameter (H.265 table 8-12).
+// Thresholds for 8-bit samples by quantisation parameter (H.265 clause 8.7.2.5.3).
 constexpr uint8_t kBeta[52] = {0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  6,  7,
                                8,  9,  10, 11, 12, 13, 14, 15, 16, 17, 18, 20, 22, 24, 26, 28, 30, 32,
                                34, 36, 38, 40, 42, 44, 46, 48, 50, 52, 54, 56, 58, 60, 62, 64};

@@ -1,4 +1,4 @@
-// The directions of angular intra prediction (H.265 tables 8-5 and 8-6).
+// The directions of angular intra prediction (H.265 clause 8.4.4.2.6).
 #pragma once
 
 #include <cstdint>

@@ -36,8 +36,13 @@ void filter_band(uint8_t* out, int pitch, const int8_t* offsets, int width, int 
     }
 }
 
+void copy_rows(uint8_t* to, int to_pitch, const uint8_t* from, int from_pitch, int row_bytes, int height) {
+    for (int y = 0; y < height; ++y, to += to_pitch, from += from_pitch)
+        for (int x = 0; x < row_bytes; x += 32) std::memcpy(to + x, from + x, 32);
+}
+
 template <int depth>
-constexpr SAO_KERNELS kPortable = {filter_edge<depth>, filter_band<depth>};
+constexpr SAO_KERNELS kPortable = {filter_edge<depth>, filter_band<depth>, copy_rows};
 
 // A block's samples with one more on every side; whole vectors are copied and read.
 struct sample_copy {
@@ -59,11 +64,10 @@ void sao_block(uint8_t* dst, int pitch, const void* left_column, const void* abo
 
     sample_copy copy;
     std::memcpy(copy.at(-1) - bytes, static_cast<const uint8_t*>(above) - bytes, row_bytes + 2 * bytes);
+    kernels.copy(copy.at(0), sample_copy::pitch, dst, pitch, row_bytes, height + 1);
     for (int y = 0; y <= height; ++y) {
-        uint8_t* to = copy.at(y);
-        for (int x = 0; x < row_bytes; x += 32) std::memcpy(to + x, dst + y * pitch + x, 32);
-        std::memcpy(to + row_bytes, dst + y * pitch + row_bytes, bytes);
-        std::memcpy(to - bytes, left + y, bytes);
+        std::memcpy(copy.at(y) + row_bytes, dst + y * pitch + row_bytes, bytes);
+        std::memcpy(copy.at(y) - bytes, left + y, bytes);
     }
     constexpr int steps[4] = {bytes, sample_copy::pitch, sample_copy::pitch + bytes,
                               sample_copy::pitch - bytes};

@@ -16,5 +16,7 @@ struct SAO_KERNELS {
     void (*edge)(uint8_t* dst, int pitch, const uint8_t* from, int from_pitch, int step,
                  const int8_t* offsets, int width, int height);
     void (*band)(uint8_t* dst, int pitch, const int8_t* offsets, int width, int height);
+    // Copies rows in steps of 32 bytes, so up to 31 bytes more than a row has.
+    void (*copy)(uint8_t* to, int to_pitch, const uint8_t* from, int from_pitch, int row_bytes, int height);
 };
 extern const SAO_KERNELS hevrix_sao_8_avx2, hevrix_sao_10_avx2;

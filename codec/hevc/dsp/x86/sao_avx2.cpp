@@ -98,8 +98,13 @@ void filter_band10(uint8_t* dst, int pitch, const int8_t* offsets, int width, in
     });
 }
 
+void copy_rows(uint8_t* to, int to_pitch, const uint8_t* from, int from_pitch, int row_bytes, int height) {
+    for (int y = 0; y < height; ++y, to += to_pitch, from += from_pitch)
+        for (int x = 0; x < row_bytes; x += 32) store(to + x, load(from + x));
+}
+
 }  // namespace
 }  // namespace hevrix
 
-const SAO_KERNELS hevrix_sao_8_avx2 = {hevrix::filter_edge8, hevrix::filter_band8};
-const SAO_KERNELS hevrix_sao_10_avx2 = {hevrix::filter_edge10, hevrix::filter_band10};
+const SAO_KERNELS hevrix_sao_8_avx2 = {hevrix::filter_edge8, hevrix::filter_band8, hevrix::copy_rows};
+const SAO_KERNELS hevrix_sao_10_avx2 = {hevrix::filter_edge10, hevrix::filter_band10, hevrix::copy_rows};
