@@ -6,8 +6,8 @@
 #include <cstdlib>
 #include <cstring>
 #include <fstream>
-#include <iterator>
 #include <string>
+#include <vector>
 
 #include "codec/hevc/decode_stream.h"
 #include "runtime/kit/Md5.h"
@@ -68,8 +68,9 @@ int main(int argc, char** argv) {
     }
     if (!input) return usage();
 
-    std::ifstream file(input, std::ios::binary);
-    const std::vector<uint8_t> stream{std::istreambuf_iterator<char>(file), {}};
+    std::ifstream file(input, std::ios::binary | std::ios::ate);
+    std::vector<uint8_t> stream(file ? static_cast<size_t>(file.tellg()) : 0);
+    file.seekg(0).read(reinterpret_cast<char*>(stream.data()), std::ssize(stream));
     if (!file) {
         fprintf(stderr, "hevcdec: can't read %s\n", input);
         return 1;
