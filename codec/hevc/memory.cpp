@@ -3,30 +3,17 @@
 #include <cstdint>
 #include <cstdlib>
 
-namespace {
-
-constexpr size_t kAlignment = 64;
-constexpr size_t kLargest = 0x7FFFFFBF;
-
-// The first boundary inside the block. The byte before it holds its distance from the block's start.
-void* align(void* block) {
-    if (!block) return nullptr;
-    auto* const start = static_cast<uint8_t*>(block);
-    const size_t distance = kAlignment - reinterpret_cast<uintptr_t>(start) % kAlignment;
-    start[distance - 1] = static_cast<uint8_t>(distance);
-    return start + distance;
-}
-
-}  // namespace
-
-void* qx_malloc(size_t size, const char*) {
-    return size > kLargest ? nullptr : align(std::malloc(size + kAlignment));
-}
-
 // The system hands out large blocks zeroed and takes memory for them only as they are written. That matters
 // where a stream announces pictures of any size and sends next to nothing.
 void* qx_mallocz(size_t size, const char*) {
-    return size > kLargest ? nullptr : align(std::calloc(size + kAlignment, 1));
+    constexpr size_t kAlignment = 64, kLargest = 0x7FFFFFBF;
+    if (size > kLargest) return nullptr;
+    auto* const block = static_cast<uint8_t*>(std::calloc(size + kAlignment, 1));
+    if (!block) return nullptr;
+    // The byte before the aligned address holds its distance from the block's start.
+    const size_t distance = kAlignment - reinterpret_cast<uintptr_t>(block) % kAlignment;
+    block[distance - 1] = static_cast<uint8_t>(distance);
+    return block + distance;
 }
 
 void qx_free(void* memory) {

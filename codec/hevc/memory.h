@@ -5,9 +5,9 @@
 #include <memory>
 #include <type_traits>
 
-// 64-byte aligned; null when size exceeds 0x7FFFFFBF or memory is short. The tag names the buffer's purpose.
-void* qx_malloc(size_t size, const char* tag);
-void* qx_mallocz(size_t size, const char* tag);  // zero-filled
+// Zero-filled and 64-byte aligned; null when size exceeds 0x7FFFFFBF or memory is short. The tag names the
+// buffer's purpose.
+void* qx_mallocz(size_t size, const char* tag);
 void qx_free(void* memory);
 
 struct QX_FREE {

@@ -48,7 +48,8 @@ std::unique_ptr<DPB_PICTURE> allocate_picture(const PICTURE_GEOMETRY& geometry, 
     const size_t poc_size = aligned(ctbs * sizeof(*DPB_PICTURE::ctb_ref_poc));
     std::unique_ptr<DPB_PICTURE> picture(new (std::nothrow) DPB_PICTURE());
     if (!picture) return nullptr;
-    picture->frame_buffer.reset(static_cast<uint8_t*>(qx_malloc(layout.frame_buffer_size, "FRAME_BUFFER")));
+    // Zeroed: where a damaged picture is referred to, its unwritten samples are shown.
+    picture->frame_buffer.reset(static_cast<uint8_t*>(qx_mallocz(layout.frame_buffer_size, "FRAME_BUFFER")));
     picture->info_buffer.reset(static_cast<uint8_t*>(
         qx_mallocz(grid_size + poc_size + ctbs * sizeof(*DPB_PICTURE::ctb_ref_is_lt), "FRAME_INFO_BUFFER")));
     picture->progress_columns = geometry.PicWidthInCtbsY;

@@ -159,16 +159,12 @@ int hevrixdec_decode_slice_data(HEVRIX_CONTEXT* context, const RBSP_READER& read
 }  // namespace
 
 int hevrix_decode_frame_data(FRAME_CONTEXT* frame) {
+    HEVRIX_CONTEXT* const context = frame->context.get();
+    // No slice: memory ran short while its header was kept.
+    if (frame->num_slices == 0 || hevrix_local_context_init(frame, context, &frame->slices[0])) return 1;
     int result = 0;
-    bool is_prepared = false;
     for (int i = 0; i < frame->num_slices && !result; ++i) {
         SLICE_SEGMENT& segment = frame->slices[i];
-        if (segment.header.first_slice_seg_in_pic_flag) {
-            if (hevrix_local_context_init(frame, frame->context.get(), &segment)) return 1;
-            is_prepared = true;
-        }
-        if (!is_prepared) continue;
-        HEVRIX_CONTEXT* const context = frame->context.get();
         if (ref_manger_build_lists(frame->log, frame->rps, &segment.header, frame->picture.get())) return 1;
         context->slice = &segment.header;
 
@@ -176,7 +172,6 @@ int hevrix_decode_frame_data(FRAME_CONTEXT* frame) {
                                               : hevrixdec_decode_slice_data(context, segment.reader);
         if (result) fail(context, "%s():%d, decode slice data failed\n", "hevrix_decode_frame_data", 4);
     }
-    if (!is_prepared) return result;
 
     // The bits of columns beyond the picture are set from the start.
     uint8_t decoded = 0xFF;
