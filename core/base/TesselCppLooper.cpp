@@ -106,7 +106,7 @@ struct TesselCppLooper::Core {
     bool renamed = true;
     int32_t maxMessageCount;
     Queue queue;
-    std::vector<Queue::node_type> spareNodes;  // so that a looper in steady use allocates nothing
+    std::vector<Queue::node_type> spareNodes;  // emptied ones, for the next messages
     int64_t nowNs = 0;                         // the last reading of the clock
     std::vector<int32_t> running;  // handler ids of the messages that run: a task may send to its own thread
     bool quitting = false;

@@ -55,6 +55,18 @@ TEST_F(LooperTest, RunsInOrder) {
     EXPECT_THAT(codes, ElementsAre(0, 1, 2, 3, 4, 5, 6));
 }
 
+TEST_F(LooperTest, PostsRunBehindWhatIsDue) {
+    auto busy = block();
+    handler->post(add(1));
+    handler->postDelayed(1, add(2));
+    std::this_thread::sleep_for(std::chrono::milliseconds(3));
+    handler->post(add(3));
+    handler->post(add(4));
+    busy.set_value();
+    EXPECT_TRUE(handler->waitAllMessagesHandled());
+    EXPECT_THAT(codes, ElementsAre(1, 2, 3, 4));
+}
+
 TEST_F(LooperTest, DelayedMessagesRunWhenDue) {
     handler->postDelayed(60'000, add(3));
     std::promise<int64_t> first, second;
