@@ -74,7 +74,7 @@ public:
     TesselStreamInfoWrapper& getStreamInfo() { return mStreamInfo; }
     const TesselStreamInfoWrapper& getStreamInfo() const { return mStreamInfo; }
     void setTimeShift(int32_t seconds, bool quiet);
-    TesselPropertyConfig* getPropertyConfig() { return &mPropertyConfig; }
+    TesselPropertyConfig* getPropertyConfig() { return &mPropertyConfig; }  // for any thread
     void setUrlHostIpMap(HostIpMap map) { mUrlHostIpMap = std::move(map); }
     const HostIpMap& getUrlHostIpMap() const { return mUrlHostIpMap; }
 
