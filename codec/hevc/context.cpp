@@ -134,14 +134,13 @@ int ctx_info_buffer_init(HEVRIX_CONTEXT* context) {
     return 0;
 }
 
-int hevrix_local_context_init(FRAME_CONTEXT* frame, HEVRIX_CONTEXT* context, const SLICE_SEGMENT* segment) {
+int hevrix_local_context_init(FRAME_CONTEXT* frame, HEVRIX_CONTEXT* context) {
     if (!frame->active_vps || !frame->active_sps || !frame->active_pps)
         return fail(frame->log, "no vps or sps or pps in initiating context\n");
     static_cast<PICTURE_GEOMETRY&>(*context) = frame->geometry;
     context->log = frame->log;
     context->sps = frame->active_sps.get();
     context->pps = frame->active_pps.get();
-    context->slice = &segment->header;
     context->cur_pic = frame->picture.get();
     context->stats_mode = frame->stats_mode;
     context->ref_progress_wait = frame->frame_parallel ? progress_wait : progress_check;

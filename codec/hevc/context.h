@@ -10,7 +10,6 @@
 #include "codec/hevc/slice_header.h"
 
 struct FRAME_CONTEXT;
-struct SLICE_SEGMENT;
 
 struct alignas(4) MOTION_VECTOR {
     int16_t x, y;  // quarter luma samples
@@ -214,4 +213,4 @@ struct alignas(64) HEVRIX_CONTEXT : PICTURE_GEOMETRY {
 int ctx_info_buffer_init(HEVRIX_CONTEXT* context);
 
 // Prepares the context for the frame's picture. 0, or 1 after logging why.
-int hevrix_local_context_init(FRAME_CONTEXT* frame, HEVRIX_CONTEXT* context, const SLICE_SEGMENT* segment);
+int hevrix_local_context_init(FRAME_CONTEXT* frame, HEVRIX_CONTEXT* context);

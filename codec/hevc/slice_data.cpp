@@ -161,13 +161,13 @@ int hevrixdec_decode_slice_data(HEVRIX_CONTEXT* context, const RBSP_READER& read
 int hevrix_decode_frame_data(FRAME_CONTEXT* frame) {
     HEVRIX_CONTEXT* const context = frame->context.get();
     // No slice: memory ran short while its header was kept.
-    if (frame->num_slices == 0 || hevrix_local_context_init(frame, context, &frame->slices[0])) return 1;
+    if (frame->num_slices == 0 || hevrix_local_context_init(frame, context)) return 1;
+
     int result = 0;
     for (int i = 0; i < frame->num_slices && !result; ++i) {
         SLICE_SEGMENT& segment = frame->slices[i];
         if (ref_manger_build_lists(frame->log, frame->rps, &segment.header, frame->picture.get())) return 1;
         context->slice = &segment.header;
-
         result = is_wavefront_picture(*frame) ? hevrix_thread_decode_wpp_slice_data(frame)
                                               : hevrixdec_decode_slice_data(context, segment.reader);
         if (result) fail(context, "%s():%d, decode slice data failed\n", "hevrix_decode_frame_data", 4);
