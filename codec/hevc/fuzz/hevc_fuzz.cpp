@@ -19,22 +19,6 @@ using BYTES = std::vector<uint8_t>;  // of a NAL unit: header and payload withou
 
 constexpr size_t kChoicesSize = sizeof(uint32_t);
 
-// Large pictures take their time and show nothing new; high and wide ones may.
-bool has_large_pictures(const uint8_t* data, size_t size) {
-    constexpr int kMostSamples = 1 << 17;
-    const HEVRIX_LOG_CONTEXT silent = {.level = 0};
-    NAL_TABLE table;
-    if (extract_nal_from_nals(&silent, 0, &table, data, static_cast<int>(size)) ||
-        extract_rbsp_from_ebsp(&silent, &table))
-        return false;
-    return std::any_of(table.units.begin(), table.units.end(), [&](const FRAME_CTX_NAL_INFO& unit) {
-        SPS sps = {};
-        RBSP_READER reader(table.rbsp.data() + unit.rbsp_offset, unit.rbsp_size);
-        return unit.nal_unit_type == NAL_SPS && !decode_sps(&silent, &sps, &reader) &&
-               sps.pic_width_in_luma_samples * sps.pic_height_in_luma_samples > kMostSamples;
-    });
-}
-
 std::vector<BYTES> split(const uint8_t* data, size_t size) {
     constexpr uint8_t kStartCode[] = {0, 0, 1}, kEscaped[] = {0, 0, 3};
     std::vector<BYTES> units;
@@ -53,6 +37,18 @@ std::vector<BYTES> split(const uint8_t* data, size_t size) {
         if (unit.size() < 2) units.pop_back();
     }
     return units;
+}
+
+// Large pictures take their time and show nothing new; high and wide ones may.
+bool has_large_pictures(const std::vector<BYTES>& units) {
+    constexpr int kMostSamples = 1 << 17;
+    const HEVRIX_LOG_CONTEXT silent = {.level = 0};
+    return std::any_of(units.begin(), units.end(), [&](const BYTES& unit) {
+        SPS sps = {};
+        RBSP_READER reader(unit.data() + 2, static_cast<int>(unit.size()) - 2);
+        return (unit[0] >> 1 & 63) == NAL_SPS && !decode_sps(&silent, &sps, &reader) &&
+               sps.pic_width_in_luma_samples * sps.pic_height_in_luma_samples > kMostSamples;
+    });
 }
 
 // Writes as many units as fit, and returns their size.
@@ -159,11 +155,11 @@ private:
         bits.erase(bits.begin() + at, bits.begin() + at + old_length);
 
         const uint32_t length = below(4) ? below(6) : below(33);
-        uint64_t code = uint64_t{1} << length | (mRandom() & ((uint64_t{1} << length) - 1));
-        if (below(8) == 0) code = (uint64_t{1} << (length + 1)) - 1;
-        std::vector<bool> coded(2 * length + 1);
-        for (uint32_t i = 0; i <= length; ++i) coded[length + i] = code >> (length - i) & 1;
-        bits.insert(bits.begin() + at, coded.begin(), coded.end());
+        const bool is_largest = below(8) == 0;
+        std::vector<bool> code(length);
+        code.push_back(true);
+        for (uint32_t i = 0; i < length; ++i) code.push_back(is_largest || below(2));
+        bits.insert(bits.begin() + at, code.begin(), code.end());
 
         unit->assign((bits.size() + 7) / 8, 0);
         for (size_t i = 0; i < bits.size(); ++i)
@@ -176,7 +172,7 @@ private:
 }  // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-    if (size < kChoicesSize || has_large_pictures(data, size)) return 0;
+    if (size < kChoicesSize || has_large_pictures(split(data, size))) return 0;
     uint32_t choices;
     memcpy(&choices, data + size - kChoicesSize, kChoicesSize);
     drive_decoder({data, size}, choices);
