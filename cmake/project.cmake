@@ -9,7 +9,9 @@ find_package(Threads REQUIRED)
 target_link_libraries(project_flags INTERFACE Threads::Threads)
 
 if(FUZZING)
-    set(sanitizer -fsanitize=fuzzer-no-link,address,undefined -fno-sanitize-recover=undefined)
+    # Tracing comparisons, too, as -fsanitize=fuzzer-no-link does, would take more time than all the rest.
+    set(sanitizer -fsanitize=address,undefined -fno-sanitize-recover=undefined
+        -fsanitize-coverage=inline-8bit-counters,pc-table)
 elseif(SANITIZE STREQUAL "address")
     set(sanitizer -fsanitize=address,undefined -fno-sanitize-recover=undefined)
 elseif(SANITIZE STREQUAL "thread")
