@@ -269,7 +269,8 @@ int decode_sps(const HEVRIX_LOG_CONTEXT* log, SPS* sps, RBSP_READER* reader) {
             return refuse(log, "invalid pcm_sample_bit_depth\n");
         const uint32_t min_pcm_minus3 = reader->ue(), pcm_difference = reader->ue();
         const uint32_t largest = std::min(sps->CtbLog2SizeY, 5);
-        if (min_pcm_minus3 > 2 || min_pcm_minus3 + 3 < uint32_t(sps->MinCbLog2SizeY) ||
+        // Blocks of 64x64 are never PCM, so a minimum coding block of that size allows for 32 here.
+        if (min_pcm_minus3 > 2 || min_pcm_minus3 + 3 < uint32_t(std::min(sps->MinCbLog2SizeY, 5)) ||
             min_pcm_minus3 + 3 > largest)
             return refuse(log, "invalid pcm_log2_min_luma_cb_size");
         if (pcm_difference > largest - 3 - min_pcm_minus3)
