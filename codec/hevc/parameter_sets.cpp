@@ -71,42 +71,19 @@ int decode_hrd_parameters(RBSP_READER* reader, HRD_COMMON* common, bool common_p
     return reader->over_read();
 }
 
-void decode_vui(RBSP_READER* reader, SPS* sps) {
+// Up to the colour description: nothing behind it is used, nor what follows the VUI in the SPS.
+void decode_vui(RBSP_READER* reader, VUI_PARAMETERS* vui) {
     constexpr uint32_t kExtendedSar = 255;
-    VUI_PARAMETERS* vui = &sps->vui;
     if (reader->flag() && reader->u(8) == kExtendedSar) reader->skip(16 + 16);
     if (reader->flag()) reader->skip(1);  // overscan
     vui->video_signal_type_present_flag = reader->flag();
-    if (vui->video_signal_type_present_flag) {
-        reader->skip(3);  // video_format
-        vui->video_full_range_flag = reader->flag();
-        if (reader->flag()) {
-            vui->colour_primaries = reader->u(8);
-            vui->transfer_characteristics = reader->u(8);
-            vui->matrix_coeffs = reader->u(8);
-        }
-    }
-    // Nothing behind the colour description is used, and nothing behind the VUI but one flag that a damaged
-    // VUI may get wrong, as the design accepts.
-    if (reader->flag()) {  // chroma_loc_info_present_flag
-        reader->ue();
-        reader->ue();
-    }
-    reader->skip(3);
-    if (reader->flag())  // default_display_window_flag
-        for (int i = 0; i < 4; ++i) reader->ue();
-    if (reader->flag()) {  // vui_timing_info_present_flag
-        reader->skip(32 + 32);
-        if (reader->flag()) reader->ue();
-        if (reader->flag()) {
-            HRD_COMMON common;
-            decode_hrd_parameters(reader, &common, true, sps->sps_max_sub_layers);
-        }
-    }
-    if (reader->flag()) {  // bitstream_restriction_flag
-        reader->skip(3);
-        for (int i = 0; i < 5; ++i) reader->ue();
-    }
+    if (!vui->video_signal_type_present_flag) return;
+    reader->skip(3);  // video_format
+    vui->video_full_range_flag = reader->flag();
+    if (!reader->flag()) return;
+    vui->colour_primaries = reader->u(8);
+    vui->transfer_characteristics = reader->u(8);
+    vui->matrix_coeffs = reader->u(8);
 }
 
 // Column widths or row heights of the tiles, in CTBs. Null, or why they don't fit the picture.
@@ -298,8 +275,7 @@ int decode_sps(const HEVRIX_LOG_CONTEXT* log, SPS* sps, RBSP_READER* reader) {
     }
     sps->sps_temporal_mvp_enabled_flag = reader->flag();
     sps->strong_intra_smoothing_enabled_flag = reader->flag();
-    if (reader->flag()) decode_vui(reader, sps);
-    sps->sps_extension_present_flag = reader->flag();
+    if (reader->flag()) decode_vui(reader, &sps->vui);
     return 0;
 }
 

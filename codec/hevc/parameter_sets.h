@@ -59,7 +59,6 @@ struct SPS {
     uint8_t long_term_ref_pics_present_flag;
     uint8_t sps_temporal_mvp_enabled_flag;
     uint8_t strong_intra_smoothing_enabled_flag;
-    uint8_t sps_extension_present_flag;
 
     int num_short_term_ref_pic_sets;
     SHORT_TERM_RPS st_ref_pic_set[64];
