@@ -58,7 +58,8 @@ public:
         const uint64_t rest = 2 * mValue - mRange;
         const uint64_t is_zero = sign_mask(rest);
         mValue = rest + (mRange & is_zero);
-        if (--mLookAhead < kMinLookAhead) refill();
+        if (--mLookAhead < kMinLookAhead) [[unlikely]]
+            refill();
         return static_cast<uint32_t>(is_zero + 1);
     }
 
@@ -161,7 +162,8 @@ private:
     void consume(int count) {
         mValue <<= count;
         mLookAhead -= count;
-        if (mLookAhead < kMinLookAhead) refill();
+        if (mLookAhead < kMinLookAhead) [[unlikely]]
+            refill();
     }
 
     void refill() {
