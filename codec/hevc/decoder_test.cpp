@@ -68,6 +68,7 @@ std::vector<int64_t> decode_all(DEC_CONTEXT* decoder, const std::vector<BYTES>& 
 TEST(Decoder, SplitsStreamsIntoAccessUnits) {
     const BYTES vps = {0, 0, 0, 1, 0x40, 1, 0x0c}, sei = {0, 0, 1, 0x4e, 1, 5}, eos = {0, 0, 1, 0x48, 1};
     const BYTES first = {0, 0, 1, 0x02, 1, 0x80, 7}, further = {0, 0, 1, 0x02, 1, 0x40, 7};
+    const BYTES reserved = {0, 0, 1, 0x16, 1, 0x80, 7}, layer_1_sps = {0, 0, 1, 0x42, 9, 1, 7};
     const auto join = [](std::initializer_list<BYTES> parts) {
         BYTES all;
         for (const BYTES& part : parts) all.insert(all.end(), part.begin(), part.end());
@@ -84,6 +85,8 @@ TEST(Decoder, SplitsStreamsIntoAccessUnits) {
         {"the next picture", join({first, further, first}), 0, 14},
         {"a message before the next picture", join({first, sei, first}), 0, 7},
         {"the zero of a long start code stays behind", join({first, vps, first}), 0, 8},
+        {"a reserved type between slices", join({first, reserved, further, first}), 0, 21},
+        {"another layer's parameter set", join({first, layer_1_sps, first}), 0, 14},
         {"an end of sequence stays with its picture", join({first, eos, first}), 0, 12},
     };
     for (const auto& c : cases) {

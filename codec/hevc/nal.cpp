@@ -32,8 +32,10 @@ int Hevrix_get_next_access_unit(const uint8_t* data, int length, int* au_length)
          at = find_start_code(data, at + 3, length)) {
         const uint8_t* header = data + at + 3;
         const int type = nal_type(header);
-        const bool first_slice = type <= NAL_CRA && nal_layer(header) == 0 && (header[2] & 0x80);
-        const bool leads = nal_is_parameter_set(type) || type == NAL_AUD || type == NAL_PREFIX_SEI;
+        const bool is_base = nal_layer(header) == 0;  // other layers never begin an access unit
+        const bool first_slice = is_base && nal_is_slice(type) && (header[2] & 0x80);
+        const bool leads =
+            is_base && (nal_is_parameter_set(type) || type == NAL_AUD || type == NAL_PREFIX_SEI);
         if (start < 0) {
             if (first_slice || leads || type == NAL_EOS || type == NAL_EOB) start = at;
         } else if (picture_seen && (first_slice || leads)) {
