@@ -1,5 +1,6 @@
 // Streams that once made the decoder crash, hang or read what isn't its own. The sanitizers judge.
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <cstring>
 #include <filesystem>
@@ -22,4 +23,9 @@ TEST(HostileStreams, AreDecodedWithoutHarm) {
         ++count;
     }
     EXPECT_GT(count, 0);
+#if !defined(__SANITIZE_THREAD__)  // it touches all that is allocated
+    rusage usage;
+    getrusage(RUSAGE_SELF, &usage);
+    EXPECT_LT(usage.ru_maxrss, 500'000) << "kilobytes, for streams of a few thousand bytes";
+#endif
 }
