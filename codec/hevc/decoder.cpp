@@ -271,7 +271,7 @@ void Hevrix_dec_set_log_level(DEC_CONTEXT* decoder, int level) {
     if (decoder) decoder->log.level = std::clamp(level, 0, 5);
 }
 
-int Hevrix_dec_get_log_level(const DEC_CONTEXT* decoder) { return decoder ? decoder->log.level : 0; }
+int Hevrix_dec_get_log_level(const DEC_CONTEXT* decoder) { return decoder ? decoder->log.level.load() : 0; }
 
 int Hevrix_dec_check_handle(const DEC_CONTEXT* decoder) { return decoder ? HEVRIX_OK : HEVRIX_FAILED; }
 

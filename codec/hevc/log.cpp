@@ -5,7 +5,7 @@
 
 void hevrix_log(const char* module, int level, const HEVRIX_LOG_CONTEXT* log, const char* format, ...) {
     static constexpr const char* kLevelNames[] = {"", "error", "warning", "info", "debug"};
-    if (level > (log ? log->level : 5)) return;
+    if (level > (log ? log->level.load() : 5)) return;
 
     char message[1024];
     int length = 0;
