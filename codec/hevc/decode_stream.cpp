@@ -51,8 +51,8 @@ int decode_stream(std::span<const uint8_t> stream, const DECODE_OPTIONS& options
     }
     Hevrix_dec_flush(decoder, 0);
     packet = {};
-    // A failed picture may lie between good ones: the end is where nothing fails and nothing comes.
-    for (int before = -1; receive(packet) || failures != before;) before = failures;
+    while (receive(packet)) {
+    }
     return failures;
 }
 

@@ -131,11 +131,24 @@ int hevrix_thread_decode_frame(DEC_CONTEXT* decoder, const ACCESS_UNIT& unit, PI
     return collect(decoder, output);
 }
 
+// Takes the picture away when some of its samples are missing or wrong.
+bool discard_if_failed(DEC_CONTEXT* decoder, PICTURE_REF* output) {
+    if (!*output || !(*output)->failed) return false;
+    hevrix_log("hevrix_dec", HEVRIX_LOG_ERROR, &decoder->log,
+               "%s():%d decoded frame(POC:%d) is not complete\n", "Hevrix_dec_decode_inner", 489,
+               (*output)->poc);
+    resync_after_failure(decoder, (*output)->seq_id);
+    output->reset();
+    return true;
+}
+
+// Passes over failed pictures: callers stop where none comes, and good ones may follow.
 int drain(DEC_CONTEXT* decoder, PICTURE_REF* output) {
-    int result = 0;
-    while (decoder->in_flight > 0 && !*output) result |= collect(decoder, output);
-    if (!*output) *output = ref_manger_flush_one(&decoder->stream.dpb, decoder->stream.seq_id);
-    return result;
+    for (int result = 0;; result = HEVRIX_FAILED) {
+        while (decoder->in_flight > 0 && !*output) result |= collect(decoder, output);
+        if (!*output) *output = ref_manger_flush_one(&decoder->stream.dpb, decoder->stream.seq_id);
+        if (!discard_if_failed(decoder, output)) return result;
+    }
 }
 
 // The step behind every entry point: a packet in, at most one picture out. Result 1 comes without a picture.
@@ -144,7 +157,7 @@ int Hevrix_dec_decode_inner(DEC_CONTEXT* decoder, const INTERFACE_HEVRIX_QXPACKE
     const ACCESS_UNIT unit = {packet->data, packet->size,       packet->drop_frame, packet->drop_rate,
                               packet->pts,  packet->timestamp2, packet->timestamp3};
     int result;
-    if (unit.data && unit.size > 0) {
+    if (unit.data && unit.size != 0) {
         if (decoder->state == DEC_CONTEXT::RESYNC) {
             if (!is_entry_point(decoder, unit)) return HEVRIX_FAILED;
             // A CRA picture begins a sequence here, for its RASL pictures refer to what was dropped.
@@ -153,15 +166,9 @@ int Hevrix_dec_decode_inner(DEC_CONTEXT* decoder, const INTERFACE_HEVRIX_QXPACKE
         }
         decoder->state = DEC_CONTEXT::DATA;
         result = hevrix_thread_decode_frame(decoder, unit, output);
+        if (discard_if_failed(decoder, output)) result = HEVRIX_FAILED;
     } else {
         result = drain(decoder, output);
-    }
-    if (*output && (*output)->failed) {
-        hevrix_log("hevrix_dec", HEVRIX_LOG_ERROR, &decoder->log,
-                   "%s():%d decoded frame(POC:%d) is not complete\n", __func__, 489, (*output)->poc);
-        resync_after_failure(decoder, (*output)->seq_id);
-        output->reset();
-        result = HEVRIX_FAILED;
     }
     return *output ? HEVRIX_OK : result;
 }

@@ -194,6 +194,14 @@ TEST(Decoder, SkipsLeadingPicturesWhereItResumes) {
     }
 }
 
+TEST(Decoder, DrainsPastFailedPictures) {
+    std::vector<BYTES> units = read_access_units("b02_hier_b");
+    BYTES& damaged = units[units.size() - 4];
+    damaged.resize(damaged.size() / 2);
+    for (const int threads : {1, 8})
+        EXPECT_EQ(decode_all(create(threads).get(), units).size(), units.size() - 1) << threads;
+}
+
 TEST(Decoder, DropsOnlyPicturesThatNoOtherNeeds) {
     const std::vector<BYTES> units = read_access_units("b02_hier_b");
     const DECODER decoder = create(1);

@@ -30,10 +30,9 @@ enum {
 struct INTERFACE_HEVRIX_PARAM {
     int32_t reserved = 0;
     int32_t output_method = 0;  // 1: output a picture early where it directly follows the one before
-    int32_t error_resync =
-        0;                   // after a failure, drop packets up to a parameter set or a random access picture
-    int32_t log_level = 5;   // 0 silent, 1 errors, 2 warnings, 3 information, 4 and 5 everything
-    int32_t wpp_enable = 0;  // decode the CTU rows of wavefront pictures in parallel
+    int32_t error_resync = 0;   // 1: after a failure, drop packets until decoding can begin anew
+    int32_t log_level = 5;      // 0 silent, 1 errors, 2 warnings, 3 information, 4 and 5 everything
+    int32_t wpp_enable = 0;     // decode the CTU rows of wavefront pictures in parallel
     int32_t reserved2 = 0;
     int32_t wpp_threads = 4;     // per picture
     int32_t frame_parallel = 1;  // decode several pictures at once
@@ -176,7 +175,8 @@ int Hevrix_dec_get_bit_depth(const DEC_CONTEXT* decoder);
 int Hevrix_dec_get_chroma_format(const DEC_CONTEXT* decoder);
 
 // Decodes one packet and delivers at most one picture, in output order: 0, or 1 when the picture due, or
-// without one the packet, could not be decoded. Pictures lag behind packets, so drain at the end.
+// without one the packet, could not be decoded. Pictures lag behind packets, so drain at the end: there,
+// pictures that could not be decoded are passed over, and the first call without a picture is the last.
 int Hevrix_dec_decode(DEC_CONTEXT* decoder, const INTERFACE_HEVRIX_QXPACKET* packet,
                       INTERFACE_QXFRAME* frame);
 
@@ -187,9 +187,9 @@ int Hevrix_dec_send_packet(DEC_CONTEXT* decoder, const INTERFACE_HEVRIX_QXPACKET
 int Hevrix_dec_receive_frame(DEC_CONTEXT* decoder, INTERFACE_QXFRAME* frame);
 int Hevrix_dec_return_frame(DEC_CONTEXT* decoder, INTERFACE_QXFRAME* frame);  // from any thread
 
-void Hevrix_dec_flush(DEC_CONTEXT* decoder,
-                      int reset);               // reset: discard everything in flight; 0: start draining
-void Hevrix_dec_set_eos(DEC_CONTEXT* decoder);  // start draining
+// Discards everything in flight, or with reset 0 starts draining.
+void Hevrix_dec_flush(DEC_CONTEXT* decoder, int reset);
+void Hevrix_dec_set_eos(DEC_CONTEXT* decoder);  // starts draining
 
 // Finds the first access unit in an Annex B stream: returns its offset and writes its length, or length and 0
 // when none begins there. It ends where the next one begins or with the data.
