@@ -10,7 +10,6 @@ int refuse(const HEVRIX_LOG_CONTEXT* log, const char* why) {
 }
 
 // --- profile_tier_level( ), hrd_parameters( ), vui_parameters( ): mostly read to find what follows them
-// ---------
 
 void skip_profile(RBSP_READER* reader) { reader->skip(2 + 1 + 5 + 32 + 4 + 43 + 1); }
 
@@ -211,7 +210,9 @@ int decode_sps(const HEVRIX_LOG_CONTEXT* log, SPS* sps, RBSP_READER* reader) {
     sps->CtbLog2SizeY = sps->MinCbLog2SizeY + cb_difference;
     if (min_tb_minus2 > 3 || min_tb_minus2 + 2 >= min_cb_minus3 + 3)
         return refuse(log, "invalid log2_min_luma_tb_size\n");
-    if (tb_difference > 3 - min_tb_minus2) return refuse(log, "invalid log2_max_luma_tb_size");
+    if (tb_difference > 3 - min_tb_minus2)
+        return refuse(log,
+                      "invalid pic_width_in_ctbs_luma, pic_height_in_ctbs_luma or log2_max_luma_tb_size");
     sps->MinTbLog2SizeY = min_tb_minus2 + 2;
     sps->MaxTbLog2SizeY = sps->MinTbLog2SizeY + tb_difference;
     const uint32_t deepest = sps->CtbLog2SizeY - sps->MinTbLog2SizeY;

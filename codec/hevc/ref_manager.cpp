@@ -54,11 +54,14 @@ int ref_manger_apply_rps(const HEVRIX_LOG_CONTEXT* log, REF_MANAGER* manager, co
     int num_before = 0, num_after = 0, num_long_term = 0;
     bool failed = false;
     // Counts the entry in, unless its picture is missing or the lists are full.
-    const auto use = [&](DPB_SLOT* slot, DPB_PICTURE** list, int* count, const char* kind, int poc) {
-        if (!slot) {
+    const auto use = [&](DPB_SLOT* slot, DPB_PICTURE** list, int* count, int poc) {
+        if (!slot && list == long_term) {
+            hevrix_log("ref", HEVRIX_LOG_ERROR, log, "%s():%d, long term reference picture not found\n",
+                       "qx_hevrix_make_ref_pic_lists_t", __LINE__);
+        } else if (!slot) {
             hevrix_log("ref", HEVRIX_LOG_ERROR, log,
-                       "%s():%d, Current poc:%d, %sreference picture (poc = %d) not found\n",
-                       "qx_hevrix_make_ref_pic_lists_t", __LINE__, header.PicOrderCntVal, kind, poc);
+                       "%s():%d, Current poc:%d, reference picture (poc = %d) not found\n",
+                       "qx_hevrix_make_ref_pic_lists_t", __LINE__, header.PicOrderCntVal, poc);
         } else if (num_before + num_after + num_long_term == 16) {
             hevrix_log("ref", HEVRIX_LOG_ERROR, log, "%s():%d, more than 16 reference pictures\n",
                        "qx_hevrix_make_ref_pic_lists_t", __LINE__);
@@ -90,7 +93,7 @@ int ref_manger_apply_rps(const HEVRIX_LOG_CONTEXT* log, REF_MANAGER* manager, co
         DPB_SLOT* slot =
             find([&](size_t s) { return (manager->slots[s].picture->poc & mask) == lt.PocLt[i]; });
         if (slot) slot->reference = DPB_SLOT::LONG_TERM;
-        if (lt.UsedByCurrPicLt[i]) use(slot, long_term, &num_long_term, "long term ", lt.PocLt[i]);
+        if (lt.UsedByCurrPicLt[i]) use(slot, long_term, &num_long_term, lt.PocLt[i]);
     }
     const SHORT_TERM_RPS& st = header.short_term_rps;
     for (int i = 0; i < st.NumDeltaPocs; ++i) {
@@ -102,7 +105,7 @@ int ref_manger_apply_rps(const HEVRIX_LOG_CONTEXT* log, REF_MANAGER* manager, co
         if (slot) slot->reference = DPB_SLOT::SHORT_TERM;
         if (!st.used_by_curr_pic[i]) continue;
         const bool is_before = i < st.NumNegativePics;
-        use(slot, is_before ? before : after, is_before ? &num_before : &num_after, "", poc);
+        use(slot, is_before ? before : after, is_before ? &num_before : &num_after, poc);
     }
     if (failed) {
         drop_unneeded(manager);

@@ -24,8 +24,9 @@ private:
     int decode_sei(RBSP_READER* reader) const;
     int decode_slice(const FRAME_CTX_NAL_INFO& nal, RBSP_READER* reader);
     int decode_first_slice(const FRAME_CTX_NAL_INFO& nal, const RBSP_READER& reader, bool starts_sequence);
-    bool continues_picture(const FRAME_CTX_NAL_INFO& nal) const;
-    bool is_skipped(const FRAME_CTX_NAL_INFO& nal, const SPS& sps);
+    bool continues_picture() const;
+    bool is_never_referenced(const FRAME_CTX_NAL_INFO& nal) const;
+    bool is_skipped(const FRAME_CTX_NAL_INFO& nal) const;
     int start_picture(const FRAME_CTX_NAL_INFO& nal);
     void add_slice(const FRAME_CTX_NAL_INFO& nal, const RBSP_READER& reader);
 
@@ -57,7 +58,18 @@ int HEADER_STEP::run() {
 
     // A refused unit doesn't keep the others from being decoded: they may not need it.
     int result = 0;
-    for (const FRAME_CTX_NAL_INFO& nal : mFrame->nals.units) result |= decode_nal_unit(nal);
+    bool has_slice = false;
+    for (const FRAME_CTX_NAL_INFO& nal : mFrame->nals.units) {
+        has_slice |= nal_is_slice(nal.nal_unit_type);
+        if (!decode_nal_unit(nal)) continue;
+        hevrix_log("hevrix", HEVRIX_LOG_ERROR, mStream->log, "%s():%d, decode non VCL NAL failed\n",
+                   "hevrix_decode_frame_header", 8539);
+        result = 1;
+    }
+    if (has_slice && mPicture == AWAITED)
+        hevrix_log("hevrix", HEVRIX_LOG_ERROR, mStream->log,
+                   "%s():%d, frame_ctx is not initialized, maybe first slice is lost.\n",
+                   "hevrix_decode_frame_header", 8559);
     return result;
 }
 
@@ -100,7 +112,8 @@ int HEADER_STEP::decode_sei(RBSP_READER* reader) const {
     const uint32_t num_sps_ids_minus1 = reader->ue(), first_sps_id = reader->ue();
     if (num_sps_ids_minus1 > 15 || first_sps_id > 15) {
         refuse("invalid active_sps_id\n");
-        return refuse("decode sei active parameter set error\n");
+        refuse("decode sei active parameter set error\n");
+        return refuse("decode sei failed\n");
     }
     return 0;
 }
@@ -128,9 +141,11 @@ int HEADER_STEP::decode_slice(const FRAME_CTX_NAL_INFO& nal, RBSP_READER* reader
         mPicture = FAILED;
         if (decode_first_slice(nal, *reader, starts_sequence)) return 1;
     } else {
+        if (nal.nal_unit_type != mPictureType)
+            return refuse("different vcl nalu type can't decode in one decoding process!\n");
         if (mHeader.dependent_slice_segment_flag && !continues_header)
             return refuse("the slice that this segment continues is lost\n");
-        if (!continues_picture(nal)) return refuse("slice segment of another picture\n");
+        if (!continues_picture()) return refuse("slice segment of another picture\n");
         add_slice(nal, *reader);
     }
     mHeaderUsable = true;
@@ -138,10 +153,9 @@ int HEADER_STEP::decode_slice(const FRAME_CTX_NAL_INFO& nal, RBSP_READER* reader
 }
 
 // The beginning of the next picture may be lost, which leaves its other slices in this access unit.
-bool HEADER_STEP::continues_picture(const FRAME_CTX_NAL_INFO& nal) const {
+bool HEADER_STEP::continues_picture() const {
     const std::shared_ptr<const PPS>& pps = mStream->sets.pps_list[mHeader.slice_pic_parameter_set_id];
-    return nal.nal_unit_type == mPictureType && mHeader.PicOrderCntVal == mFrame->picture->poc &&
-           pps == mFrame->active_pps &&
+    return mHeader.PicOrderCntVal == mFrame->picture->poc && pps == mFrame->active_pps &&
            mStream->sets.sps_list[pps->pps_seq_parameter_set_id] == mFrame->active_sps;
 }
 
@@ -161,7 +175,7 @@ int HEADER_STEP::decode_first_slice(const FRAME_CTX_NAL_INFO& nal, const RBSP_RE
                                   nal.nal_unit_type == NAL_CRA || mHeader.no_output_of_prior_pics_flag);
     }
     mStream->after_end_of_sequence = false;
-    if (is_skipped(nal, *mFrame->active_sps)) {
+    if (is_skipped(nal)) {
         mPicture = SKIPPED;
         ++mStream->dropped_pictures;
         return 0;
@@ -172,12 +186,17 @@ int HEADER_STEP::decode_first_slice(const FRAME_CTX_NAL_INFO& nal, const RBSP_RE
     return 0;
 }
 
-bool HEADER_STEP::is_skipped(const FRAME_CTX_NAL_INFO& nal, const SPS& sps) {
+// Higher sub-layers may refer to the non-reference pictures of a lower one.
+bool HEADER_STEP::is_never_referenced(const FRAME_CTX_NAL_INFO& nal) const {
+    return nal_is_sublayer_non_reference(nal.nal_unit_type) &&
+           nal.TemporalId == mFrame->active_sps->sps_max_sub_layers - 1;
+}
+
+bool HEADER_STEP::is_skipped(const FRAME_CTX_NAL_INFO& nal) const {
     const int type = nal.nal_unit_type;
     // Leading pictures that refer to pictures before the sequence's first one.
     if ((type == NAL_RASL_N || type == NAL_RASL_R) && mHeader.PicOrderCntVal < mStream->irap_poc) return true;
-    // Nothing refers to a sub-layer non-reference picture of the highest sub-layer.
-    if (!nal_is_sublayer_non_reference(type) || nal.TemporalId != sps.sps_max_sub_layers - 1) return false;
+    if (!is_never_referenced(nal)) return false;
     if (mUnit.drop_frame > 0) return true;
     const float dropped = static_cast<float>(mStream->dropped_pictures + 1);
     return mStream->drop_rate > dropped / (dropped + static_cast<float>(mStream->kept_pictures));
@@ -202,8 +221,7 @@ int HEADER_STEP::start_picture(const FRAME_CTX_NAL_INFO& nal) {
     out.packet_size = mUnit.size;
     out.pts = mUnit.pts;
     out.timestamp2 = mUnit.timestamp2;
-    picture->decode_flags =
-        nal_is_sublayer_non_reference(nal.nal_unit_type) ? static_cast<uint8_t>(mUnit.timestamp3) : 0;
+    picture->decode_flags = is_never_referenced(nal) ? static_cast<uint8_t>(mUnit.timestamp3) : 0;
     if (picture->statistics) clear_statistics(picture->statistics, mHeader.slice_type);
     picture->poc = mHeader.PicOrderCntVal;
     picture->seq_id = mStream->seq_id;
