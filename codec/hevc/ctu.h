@@ -42,8 +42,8 @@ enum {
 
 // Sets the contexts to the slice's initial state (H.265 9.3.2.2).
 int qx_hevrix_cabac_init_state(HEVRIX_CONTEXT* context);
-void reset_qp(
-    HEVRIX_CONTEXT* context);  // to the slice's: at the start of a slice, a tile and a wavefront row
+// Sets QpY to the slice's: at the start of a slice, a tile and a wavefront row.
+void reset_qp(HEVRIX_CONTEXT* context);
 
 // Points the context at a CTU: which neighbours it may use, its slice's references and filter parameters.
 void begin_ctu(HEVRIX_CONTEXT* context, int ctb_x, int ctb_y);

@@ -20,7 +20,9 @@ WRAPPER_QXPACKET* Hevrix_dec_alloc_wrapper_packet() { return new (std::nothrow) 
 void Hevrix_dec_release_wrapper_packet(WRAPPER_QXPACKET* packet) { delete packet; }
 INTERFACE_QXFRAME* Hevrix_dec_alloc_frame() { return new (std::nothrow) INTERFACE_QXFRAME(); }
 void Hevrix_dec_release_frame(INTERFACE_QXFRAME* frame) { delete frame; }
-void Hevrix_dec_frame_clear(INTERFACE_QXFRAME* frame) { *frame = {}; }
+void Hevrix_dec_frame_clear(INTERFACE_QXFRAME* frame) {
+    if (frame) *frame = {};
+}
 
 void Hevrix_dec_config_output_method(INTERFACE_HEVRIX_PARAM* param, int value) {
     if (param) param->output_method = value;
