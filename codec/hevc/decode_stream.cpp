@@ -28,9 +28,8 @@ int decode_stream(std::span<const uint8_t> stream, const DECODE_OPTIONS& options
         }
         for (;;) {
             const int result = Hevrix_dec_receive_frame(decoder, &frame);
-            if (result == HEVRIX_TRY_LATER || result == HEVRIX_END_OF_STREAM) return false;
             failures += result == HEVRIX_FAILED;
-            if (result != HEVRIX_OK) continue;
+            if (result != HEVRIX_OK) return false;
             on_frame(frame);
             Hevrix_dec_return_frame(decoder, &frame);
         }

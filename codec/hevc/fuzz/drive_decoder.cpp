@@ -75,25 +75,19 @@ private:
 
     void drain() {
         Hevrix_dec_flush(mDecoder, 0);
+        if (mIsAsync) return receive();
         const INTERFACE_HEVRIX_QXPACKET nothing = {};
         INTERFACE_QXFRAME frame = {};
-        // A failed picture comes without a frame, and at most so many can wait.
-        for (int failures = 0; failures < 64;) {
-            if (mIsAsync ? !receive() : Hevrix_dec_decode(mDecoder, &nothing, &frame) != HEVRIX_OK) {
-                ++failures;
-            } else if (mIsAsync || !frame.got_frame) {
-                break;
-            }
+        do {
+            Hevrix_dec_decode(mDecoder, &nothing, &frame);
             look_at(frame);
-        }
+        } while (frame.got_frame);
     }
 
-    // False after a failure.
-    bool receive() {
+    void receive() {
         for (;;) {
             INTERFACE_QXFRAME frame = {};
-            const int result = Hevrix_dec_receive_frame(mDecoder, &frame);
-            if (result != HEVRIX_OK) return result != HEVRIX_FAILED;
+            if (Hevrix_dec_receive_frame(mDecoder, &frame) != HEVRIX_OK) return;
             look_at(frame);
             mHeld.push_back(frame);
             if (mHeld.size() > 3) return_oldest(mDecoder);
