@@ -2,7 +2,6 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
-#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
@@ -16,10 +15,7 @@ TEST(HostileStreams, AreDecodedWithoutHarm) {
         SCOPED_TRACE(entry.path().filename());
         std::ifstream file(entry.path(), std::ios::binary);
         const std::vector<uint8_t> stream{std::istreambuf_iterator<char>(file), {}};
-        ASSERT_GE(stream.size(), sizeof(uint32_t));
-        uint32_t choices;  // the fuzz target's, see drive_decoder
-        std::memcpy(&choices, &*stream.end() - sizeof(choices), sizeof(choices));
-        drive_decoder(stream, choices);
+        drive_decoder(stream);
         ++count;
     }
     EXPECT_GT(count, 0);

@@ -1,6 +1,6 @@
 #include "codec/hevc/fuzz/drive_decoder.h"
 
-#include <algorithm>
+#include <cstring>
 #include <string>
 #include <vector>
 
@@ -113,4 +113,9 @@ private:
 
 }  // namespace
 
-void drive_decoder(std::span<const uint8_t> stream, uint32_t choices) { DRIVER(choices).run(stream); }
+void drive_decoder(std::span<const uint8_t> stream) {
+    uint32_t choices;
+    if (stream.size() < sizeof(choices)) return;
+    std::memcpy(&choices, stream.last<sizeof(choices)>().data(), sizeof(choices));
+    DRIVER(choices).run(stream);
+}

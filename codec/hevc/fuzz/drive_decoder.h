@@ -5,6 +5,6 @@
 #include <cstdint>
 #include <span>
 
-// Every value of choices is a way of its own: threads, interface, options, and what happens in the middle.
-// 0 decodes the stream from start to end on this thread.
-void drive_decoder(std::span<const uint8_t> stream, uint32_t choices);
+// The stream's last four bytes choose the way: threads, interface, options, and what happens in the middle.
+// Zeros decode it from start to end on this thread.
+void drive_decoder(std::span<const uint8_t> stream);

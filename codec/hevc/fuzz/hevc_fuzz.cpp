@@ -1,5 +1,5 @@
-// The fuzz target (libFuzzer): Annex B streams whose last four bytes choose how the decoder is driven. The
-// mutator works on NAL units, since hardly any change of raw bytes gets past the parameter sets.
+// The fuzz target (libFuzzer). Its mutator works on NAL units, since hardly any change of raw bytes gets past
+// the parameter sets.
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
@@ -17,7 +17,7 @@ namespace {
 
 using BYTES = std::vector<uint8_t>;  // of a NAL unit: header and payload without emulation prevention
 
-constexpr size_t kChoicesSize = sizeof(uint32_t);
+constexpr size_t kChoicesSize = 4;  // of the bytes that drive_decoder takes its way from
 
 std::vector<BYTES> split(const uint8_t* data, size_t size) {
     constexpr uint8_t kStartCode[] = {0, 0, 1}, kEscaped[] = {0, 0, 3};
@@ -172,10 +172,7 @@ private:
 }  // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-    if (size < kChoicesSize || has_large_pictures(split(data, size))) return 0;
-    uint32_t choices;
-    memcpy(&choices, data + size - kChoicesSize, kChoicesSize);
-    drive_decoder({data, size}, choices);
+    if (!has_large_pictures(split(data, size))) drive_decoder({data, size});
     return 0;
 }
 
