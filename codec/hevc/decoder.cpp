@@ -161,7 +161,7 @@ int Hevrix_dec_decode_inner(DEC_CONTEXT* decoder, const INTERFACE_HEVRIX_QXPACKE
         if (decoder->state == DEC_CONTEXT::RESYNC) {
             if (!is_entry_point(decoder, unit)) return HEVRIX_FAILED;
             // A CRA picture begins a sequence here, for its RASL pictures refer to what was dropped.
-            ref_manger_begin_sequence(&decoder->stream.dpb, false);
+            ref_manger_output_all(&decoder->stream.dpb);
             decoder->stream.after_end_of_sequence = true;
         }
         decoder->state = DEC_CONTEXT::DATA;

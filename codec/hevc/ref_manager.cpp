@@ -159,11 +159,14 @@ void ref_manger_check_fullness(REF_MANAGER* manager, const SPS& sps) {
     decide(slots.end(), [&](int waiting, int) { return waiting > sps.sps_max_num_reorder_pics[highest]; });
 }
 
-void ref_manger_begin_sequence(REF_MANAGER* manager, bool discard) {
-    for (DPB_SLOT& slot : manager->slots) {
-        if (discard && !slot.output_decided) slot.waits_for_output = false;
-        slot.output_decided = true;
-    }
+void ref_manger_output_all(REF_MANAGER* manager) {
+    for (DPB_SLOT& slot : manager->slots) slot.output_decided = true;
+}
+
+void ref_manger_discard_waiting(REF_MANAGER* manager, int poc) {
+    for (DPB_SLOT& slot : manager->slots)
+        if (!slot.output_decided && slot.picture->poc != poc) slot.waits_for_output = false;
+    ref_manger_output_all(manager);
     drop_unneeded(manager);
 }
 

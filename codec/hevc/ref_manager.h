@@ -40,8 +40,10 @@ bool ref_manger_add(REF_MANAGER* manager, const PICTURE_REF& picture, bool outpu
 // Callers get one picture per access unit, which may lag behind the standard's output. This notes which
 // pictures a buffer of the sequence's size would have output by now.
 void ref_manger_check_fullness(REF_MANAGER* manager, const SPS& sps);
-// At the first picture of a sequence: whether the pictures waiting for output are discarded or all output.
-void ref_manger_begin_sequence(REF_MANAGER* manager, bool discard);
+// At the first picture of a sequence the pictures waiting for output are all output, or discarded. One with
+// the new picture's order count stays even then, as in the reference decoder.
+void ref_manger_output_all(REF_MANAGER* manager);
+void ref_manger_discard_waiting(REF_MANAGER* manager, int poc);
 // The next picture in output order, or none while more pictures than the reordering allows are to be awaited.
 PICTURE_REF ref_manger_bump(REF_MANAGER* manager, const SPS& sps, int seq_id, bool is_first_picture);
 // The next picture in output order whatever the reordering.

@@ -171,8 +171,10 @@ int HEADER_STEP::decode_first_slice(const FRAME_CTX_NAL_INFO& nal, const RBSP_RE
         mStream->irap_poc = mHeader.PicOrderCntVal;
         if (mStream->started_pictures > 0) ++mStream->seq_id;
         // A CRA picture in this place always discards what waits (H.265 C.5.2.2).
-        ref_manger_begin_sequence(&mStream->dpb,
-                                  nal.nal_unit_type == NAL_CRA || mHeader.no_output_of_prior_pics_flag);
+        if (nal.nal_unit_type == NAL_CRA || mHeader.no_output_of_prior_pics_flag)
+            ref_manger_discard_waiting(&mStream->dpb, mHeader.PicOrderCntVal);
+        else
+            ref_manger_output_all(&mStream->dpb);
     }
     mStream->after_end_of_sequence = false;
     if (is_skipped(nal)) {
