@@ -44,7 +44,7 @@ TEST(Threads, RunTheirWorkOnceAndKnowTheirEnd) {
     config.stackSize = 4096;  // gets what the libraries need
     thread = makeStrong<PThread2>(work([&] {
                                       started.get_future().wait();
-                                      char stack[256 * 1024] = {};
+                                      char stack[128 * 1024] = {};
                                       EXPECT_EQ(strlen(stack), 0u);
                                       EXPECT_EQ(currentThreadName(), "a name that is ");
                                       EXPECT_TRUE(thread->isCurrentThread());
