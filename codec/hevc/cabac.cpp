@@ -1,7 +1,5 @@
 #include "codec/hevc/cabac.h"
 
-#include <bit>
-
 namespace {
 
 // rangeTabLps, transIdxLps and transIdxMps of H.265 9.3.4.3.2, by pStateIdx.
@@ -36,10 +34,7 @@ constexpr uint8_t kTransIdxMps[64] = {
 
 constexpr CABAC_CONTEXT make_context(int index, int mps) {
     CABAC_CONTEXT context = static_cast<uint64_t>(index * 2 + mps);
-    for (int q = 0; q < 4; ++q) {
-        const uint64_t range = kRangeTabLps[index][q];
-        context |= range << (54 - 8 * q) | (uint64_t{9} - std::bit_width(range)) << (8 + 4 * q);
-    }
+    for (int q = 0; q < 4; ++q) context |= uint64_t{kRangeTabLps[index][q]} << (55 - 8 * q);
     return context;
 }
 

@@ -6,8 +6,7 @@
 #include <cstring>
 
 // A context variable with what a decision needs of it at hand. The low byte is the state, pStateIdx * 2 +
-// valMps. For each quarter q of the range's span follow the LPS range, at bit 54 - 8 * q, and the shift that
-// brings it to 256 or more, at bit 8 + 4 * q.
+// valMps. For each quarter q of the range's span follows the LPS range, at bit 55 - 8 * q.
 using CABAC_CONTEXT = uint64_t;
 
 struct CABAC_TABLES {
@@ -17,7 +16,7 @@ struct CABAC_TABLES {
 };
 extern const CABAC_TABLES hevrix_cabac_tables;
 
-// The 9-bit offset is in bits 54 to 62 of mValue, with the bits that follow it in the stream below, and the
+// The 9-bit offset is in the top bits of mValue, with the bits that follow it in the stream below, and the
 // range is in the same place of mRange. Everything under the valid look-ahead is what the stream has there
 // too, so refilling may OR the same bits in again.
 //
@@ -30,37 +29,30 @@ public:
         mSize = size;
         mPosition = 0;
         mRange = uint64_t{510} << kOffsetShift;
-        mValue = std::min(load(0) >> 1, mRange - 1);  // no valid stream starts at or above the range
-        mPosition = 7;
-        mLookAhead = 56 - 9;
+        mValue = std::min(load(0), mRange - 1);  // no valid stream starts at or above the range
+        mPosition = 8;
+        mLookAhead = kOffsetShift;
     }
 
     // One context-coded bin.
     [[gnu::always_inline]] uint32_t decode(CABAC_CONTEXT& context) {
-        const CABAC_CONTEXT old = context;
-        const uint32_t state = old & 0xFF;
-        const uint64_t lps = old << (mRange >> 57 & 24) & uint64_t{0xFF} << kOffsetShift;
-        const uint64_t lps_shift = old >> 8 >> (mRange >> 58 & 12) & 15;
-        const uint64_t mps = mRange - lps;
-        const uint64_t mps_shift = mps >> 62 ^ 1;  // an MPS leaves at least half of the range
-        const OUTCOME if_mps = {mps << mps_shift, mps_shift, hevrix_cabac_tables.next_mps[state]};
-        const OUTCOME if_lps = {lps << lps_shift, lps_shift, hevrix_cabac_tables.next_lps[state]};
-
-        OUTCOME outcome = if_lps;
-        const bool is_lps = decide(mps, if_mps, outcome);
-        mRange = outcome.range;
+        const uint32_t state = context & 0xFF;
+        const uint64_t lps = context << (mRange >> 58 & 24) & uint64_t{0xFF} << kOffsetShift;
+        OUTCOME outcome = {lps, hevrix_cabac_tables.next_lps[state]};
+        const bool is_lps = decide({mRange - lps, hevrix_cabac_tables.next_mps[state]}, outcome);
+        const int shift = __builtin_clzll(outcome.range);
+        mRange = outcome.range << shift;
         context = outcome.context;
-        consume(static_cast<int>(outcome.shift));
+        consume(shift);
         return (state ^ is_lps) & 1;
     }
 
     uint32_t decode_bypass() {
-        const uint64_t rest = 2 * mValue - mRange;
-        const uint64_t is_zero = sign_mask(rest);
-        mValue = rest + (mRange & is_zero);
-        if (--mLookAhead < kMinLookAhead) [[unlikely]]
-            refill();
-        return static_cast<uint32_t>(is_zero + 1);
+        const uint64_t half = mRange >> 1;
+        const bool bin = mValue >= half;
+        mValue -= half & -uint64_t{bin};
+        consume(1);
+        return bin;
     }
 
     // The next 16 bins, the first one most significant. Follow it with skip_bypass.
@@ -116,48 +108,40 @@ public:
 private:
     // What a decision leaves behind.
     struct OUTCOME {
-        uint64_t range, shift;
+        uint64_t range;
         CABAC_CONTEXT context;
     };
 
     // Compares the offset with the range of the MPS, takes that off for an LPS, and else replaces the
     // outcome. Half of these decisions cannot be predicted, so no branch may depend on them; compilers insist
     // on one.
-    [[gnu::always_inline]] bool decide(uint64_t mps, const OUTCOME& if_mps, OUTCOME& outcome) {
+    [[gnu::always_inline]] bool decide(const OUTCOME& if_mps, OUTCOME& outcome) {
         uint64_t rest = mValue;
 #if defined(__x86_64__)
         bool is_lps;
         asm("subq %[mps], %[rest]\n\t"
             "cmovcq %[value], %[rest]\n\t"
-            "cmovcq %[mps_range], %[range]\n\t"
-            "cmovcq %[mps_shift], %[shift]\n\t"
+            "cmovcq %[mps], %[range]\n\t"
             "cmovcq %[mps_context], %[context]\n\t"
-            : [rest] "+&r"(rest), [range] "+&r"(outcome.range), [shift] "+&r"(outcome.shift),
-              [context] "+&r"(outcome.context), "=@ccnc"(is_lps)
-            : [mps] "r"(mps), [value] "r"(mValue), [mps_range] "r"(if_mps.range),
-              [mps_shift] "r"(if_mps.shift), [mps_context] "rm"(if_mps.context));
+            : [rest] "+&r"(rest), [range] "+&r"(outcome.range), [context] "+&r"(outcome.context),
+              "=@ccnc"(is_lps)
+            : [mps] "r"(if_mps.range), [value] "r"(mValue), [mps_context] "rm"(if_mps.context));
         mValue = rest;
         return is_lps;
 #else
-        rest -= mps;
-        const uint64_t is_mps = sign_mask(rest);
+        rest -= if_mps.range;
+        const uint64_t is_mps = -uint64_t{mValue < if_mps.range};
         const auto select = [is_mps](uint64_t& value, uint64_t other) { value ^= (value ^ other) & is_mps; };
         select(rest, mValue);
         select(outcome.range, if_mps.range);
-        select(outcome.shift, if_mps.shift);
         select(outcome.context, if_mps.context);
         mValue = rest;
         return is_mps == 0;
 #endif
     }
 
-    static constexpr int kOffsetShift = 54;
+    static constexpr int kOffsetShift = 55;
     static constexpr int kMinLookAhead = 16;  // before every operation; none takes more
-
-    // All ones for a negative number.
-    static uint64_t sign_mask(uint64_t value) {
-        return static_cast<uint64_t>(static_cast<int64_t>(value) >> 63);
-    }
 
     void consume(int count) {
         mValue <<= count;
@@ -167,7 +151,7 @@ private:
     }
 
     void refill() {
-        mValue |= load(mPosition) >> (10 + mLookAhead);
+        mValue |= load(mPosition) >> (9 + mLookAhead);
         const int bytes = (kOffsetShift - mLookAhead) >> 3;
         mPosition += bytes;
         mLookAhead += bytes * 8;

@@ -13,7 +13,7 @@ class ENCODER {
 public:
     void encode(CABAC_CONTEXT& context, uint32_t bin) {
         const uint32_t state = context & 0xFF;
-        const uint32_t lps = static_cast<uint32_t>(context >> (54 - 8 * (mRange >> 6 & 3))) & 0xFF;
+        const uint32_t lps = static_cast<uint32_t>(context >> (55 - 8 * (mRange >> 6 & 3))) & 0xFF;
         mRange -= lps;
         if (bin == (state & 1)) {
             context = hevrix_cabac_tables.next_mps[state];
