@@ -129,8 +129,8 @@ int decode_transform_unit(HEVRIX_CONTEXT* context, const TRANSFORM_NODE& node, b
         context->dsp_intra.pred_block[node.log2_size - 2](context, node.x, node.y, 0);
     }
     const bool small = is_intra && node.log2_size <= 3;
-    if (cbf_luma && decode_residual_coding(context, node.x, node.y, node.log2_size, 0,
-                                           small ? scan_order(context->cur_intra_luma_mode) : 0))
+    if (cbf_luma && context->decode_residual_coding(context, node.x, node.y, node.log2_size, 0,
+                                                    small ? scan_order(context->cur_intra_luma_mode) : 0))
         return fail(context, "decode luma residual error\n");
 
     // The chroma of four 4x4 luma blocks is one block, which comes with the fourth.
@@ -143,7 +143,7 @@ int decode_transform_unit(HEVRIX_CONTEXT* context, const TRANSFORM_NODE& node, b
     for (int component = 1; component < 3; ++component) {
         if (predicts) context->dsp_intra.pred_block[log2_size - 2](context, x, y, component);
         const bool cbf = component == 1 ? node.cbf_cb : node.cbf_cr;
-        if (cbf && decode_residual_coding(context, x, y, log2_size, component, scan_idx))
+        if (cbf && context->decode_residual_coding(context, x, y, log2_size, component, scan_idx))
             return fail(context,
                         component == 1 ? "decode cb residual error\n" : "decode cr residual error\n");
     }

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "codec/hevc/ctu.h"
 #include "codec/hevc/frame_context.h"
 
 namespace {
@@ -160,5 +161,6 @@ int hevrix_local_context_init(FRAME_CONTEXT* frame, HEVRIX_CONTEXT* context) {
     hevrix_dsp_intra_init(&context->dsp_intra, context->bit_depth);
     hevrix_dsp_deblock_init(&context->dsp_deblock, context->bit_depth);
     hevrix_dsp_sao_init(&context->dsp_sao, context->bit_depth);
+    context->decode_residual_coding = residual_decoder();
     return 0;
 }

@@ -128,6 +128,13 @@ enum { PART_2Nx2N, PART_2NxN, PART_Nx2N, PART_NxN, PART_2NxnU, PART_2NxnD, PART_
 
 constexpr int HEVRIX_NUM_CABAC_CONTEXTS = 185;
 
+struct HEVRIX_CONTEXT;
+
+// Parses a transform block and adds its residual to the prediction. Positions are in luma samples, log2_size
+// in those of the component. scan_idx as in H.265 7.4.9.11. 0, or 1 after logging why.
+using hevrix_residual_fn = int(HEVRIX_CONTEXT* context, int x0, int y0, int log2_size, int component,
+                               int scan_idx);
+
 // Decodes the slices of one picture, or a CTU row of it in wavefront decoding. A row context is a copy of the
 // prepared context that ctx_info_buffer_init has given line buffers of its own.
 struct alignas(64) HEVRIX_CONTEXT : PICTURE_GEOMETRY {
@@ -142,6 +149,7 @@ struct alignas(64) HEVRIX_CONTEXT : PICTURE_GEOMETRY {
     HEVRIX_DSP_INTRA dsp_intra;
     HEVRIX_DSP_DEBLOCK dsp_deblock;
     HEVRIX_DSP_SAO dsp_sao;
+    hevrix_residual_fn* decode_residual_coding;
     int (*ref_progress_wait)(DPB_PICTURE* picture, int column, int line, int kind);
 
     CABAC_ENGINE cabac;

@@ -79,9 +79,7 @@ int qx_hevrix_decode_merge_mv(const HEVRIX_CONTEXT* context, int x, int y, int w
                               int part_idx, int merge_idx, PU_MOTION* motion);
 int qx_hevrix_decode_mvp(const HEVRIX_CONTEXT* context, int x, int y, int width, int height, int list,
                          int ref_idx, int mvp_flag, MOTION_VECTOR* predictor);
-// Positions are in luma samples, log2_size in those of the component. scan_idx as in H.265 7.4.9.11.
-int decode_residual_coding(HEVRIX_CONTEXT* context, int x0, int y0, int log2_size, int component,
-                           int scan_idx);
+hevrix_residual_fn* residual_decoder();  // the one for this processor
 
 // The prediction-info grid. The block is a transform unit, or the coding unit when it has none.
 void store_pred_info(HEVRIX_CONTEXT* context, int x, int y, int log2_size, bool cbf, int intra_mode);

@@ -31,10 +31,7 @@ constexpr SCAN make_scan(int size, int scan_idx) {
 }
 
 // The contexts of sig_coeff_flag in a sub-block, by scan position.
-struct SIG_PATTERN {
-    uint8_t context[16];
-    uint8_t run_end[16];  // the last position, from each one down to 1, with the same context
-};
+using SIG_PATTERN = std::array<uint8_t, 16>;
 
 struct RESIDUAL_TABLES {
     SCAN scan[3][4];                  // by scanIdx and log2 of the size
@@ -60,10 +57,8 @@ constexpr RESIDUAL_TABLES make_residual_tables() {
             for (int n = 0; n < 16; ++n) {
                 const int x = tables.scan[scan_idx][2][n] & 15, y = tables.scan[scan_idx][2][n] >> 4;
                 const int distance = pattern == 0 ? (x + y + 1) / 2 : pattern == 1 ? y : pattern == 2 ? x : 0;
-                sig.context[n] =
+                sig[n] =
                     pattern == 4 ? ctx_idx_map[y << 2 | x] : static_cast<uint8_t>(std::max(2 - distance, 0));
-                sig.run_end[n] = n > 1 && sig.context[n] == sig.context[n - 1] ? sig.run_end[n - 1]
-                                                                               : static_cast<uint8_t>(n);
             }
         }
     }
@@ -155,28 +150,48 @@ struct LAST_POSITION {
     return {x, y};
 }
 
-// Reads sig_coeff_flag from scan position n down to 1 and appends the positions of the set ones.
-[[gnu::always_inline]] inline int decode_sig_coeff_flags(CABAC_ENGINE& cabac, CABAC_CONTEXT* states,
-                                                         const SIG_PATTERN& pattern, int n,
-                                                         uint8_t* positions, int count) {
-    while (n > 0) {
-        // Positions in a row often share their context, which then stays in a register.
-        CABAC_CONTEXT& stored = states[pattern.context[n]];
-        CABAC_CONTEXT state = stored;
-        for (const int end = pattern.run_end[n]; n >= end; --n) {
-            positions[count] = static_cast<uint8_t>(n);  // counts only when the flag is set
-            count += static_cast<int>(cabac.decode(state));
-        }
-        stored = state;
-    }
-    return count;
+// sig_coeff_flag of the positions 15 to 1 in diagonal scan. The pattern is known when this is compiled, and
+// the loop has no branch: neither the flags nor the places where the context changes could be predicted.
+template <int PATTERN>
+[[gnu::always_inline]] inline uint32_t decode_sig_coeff_flags(CABAC_ENGINE& cabac, CABAC_CONTEXT* states) {
+    constexpr SIG_PATTERN pattern = kTables.sig_patterns[SCAN_DIAGONAL][PATTERN];
+    CABAC_CONTEXT local[3] = {states[0], states[1], states[2]};
+    uint32_t flags = 0;
+#pragma GCC unroll 15
+    for (int n = 15; n > 0; --n) flags = flags << 1 | cabac.decode(local[pattern[n]]);
+    std::copy_n(local, 3, states);
+    return flags << 1;
 }
 
-// Reads the levels of a sub-block's count coefficients, in decoding order. Returns the largest magnitude
-// among those that may exceed kMaxLevel. greater1_ctx goes from sub-block to sub-block.
-[[gnu::always_inline]] inline int decode_levels(CABAC_ENGINE& cabac, CABAC_CONTEXT* greater1_states,
-                                                CABAC_CONTEXT* greater2_state, int* greater1_ctx, int count,
-                                                bool sign_hidden, int* levels) {
+// sig_coeff_flag from scan position n down to 1, as bits by position.
+[[gnu::always_inline]] inline uint32_t decode_sig_coeff_flags(CABAC_ENGINE& cabac, CABAC_CONTEXT* states,
+                                                              int scan_idx, int pattern, int n) {
+    if (n == 15 && scan_idx == SCAN_DIAGONAL) {
+        switch (pattern) {
+            case 0:
+                return decode_sig_coeff_flags<0>(cabac, states);
+            case 1:
+                return decode_sig_coeff_flags<1>(cabac, states);
+            case 2:
+                return decode_sig_coeff_flags<2>(cabac, states);
+            case 3:
+                return decode_sig_coeff_flags<3>(cabac, states);
+        }
+    }
+    const SIG_PATTERN& contexts = kTables.sig_patterns[scan_idx][pattern];
+    uint32_t flags = 0;
+    for (; n > 0; --n) flags |= cabac.decode(states[contexts[n]]) << n;
+    return flags;
+}
+
+// Reads the levels of a sub-block's coefficients, whose scan positions are the bits of flags, and hands each
+// to store(position, level). False when one is larger than a level can be. greater1_ctx goes from sub-block
+// to sub-block.
+template <typename STORE>
+[[gnu::always_inline]] inline bool decode_levels(CABAC_ENGINE& cabac, CABAC_CONTEXT* greater1_states,
+                                                 CABAC_CONTEXT* greater2_state, int* greater1_ctx,
+                                                 uint32_t flags, bool hide_signs, STORE store) {
+    const int count = std::popcount(flags);
     // Masks by decoding order: the first coefficient has the most significant bit.
     uint32_t greater1 = 0;
     int ctx = 1;
@@ -192,10 +207,11 @@ struct LAST_POSITION {
     const int first_greater1 = std::countl_zero(greater1);  // 32: none
     const bool greater2 = greater1 && cabac.decode(*greater2_state);
 
+    const bool sign_hidden = hide_signs && std::bit_width(flags) - std::countr_zero(flags) > 4;
     const int num_signs = count - sign_hidden;
     uint32_t signs = cabac.skip_bypass(cabac.peek_bypass(), num_signs) << (32 - num_signs);
 
-    int rice = 0, sum = 0, largest = 0;
+    int rice = 0, sum = 0;
     for (int i = 0; i < count; ++i, signs <<= 1) {
         int level = 1;
         bool has_more = i >= 8;
@@ -206,13 +222,15 @@ struct LAST_POSITION {
         if (has_more) {
             level += decode_coeff_abs_level_remaining(cabac, rice);
             if (level > 3 << rice) rice = std::min(rice + 1, 4);
-            largest = std::max(largest, level);
+            if (level > kMaxLevel) return false;
         }
         sum += level;
-        const bool is_negative = sign_hidden && i == count - 1 ? sum & 1 : signs >> 31;
-        levels[i] = is_negative ? -level : level;
+        const int position = std::bit_width(flags) - 1;
+        flags ^= 1u << position;
+        const int sign = -static_cast<int>(sign_hidden && flags == 0 ? sum & 1 : signs >> 31);
+        store(position, (level ^ sign) - sign);
     }
-    return largest;
+    return true;
 }
 
 void reconstruct(HEVRIX_CONTEXT* context, int x0, int y0, int log2_size, int component, bool transform_skip,
@@ -235,10 +253,8 @@ void reconstruct(HEVRIX_CONTEXT* context, int x0, int y0, int log2_size, int com
                                     context->transform_scratch, &coded);
 }
 
-}  // namespace
-
-int decode_residual_coding(HEVRIX_CONTEXT* context, int x0, int y0, int log2_size, int component,
-                           int scan_idx) {
+[[gnu::always_inline]] inline int decode_block(HEVRIX_CONTEXT* context, int x0, int y0, int log2_size,
+                                               int component, int scan_idx) {
     if (log2_size > 5) {
         hevrix_log("hevrix_cabac", HEVRIX_LOG_ERROR, context->log, "TU size larger than 32\n");
         return 1;
@@ -293,13 +309,13 @@ int decode_residual_coding(HEVRIX_CONTEXT* context, int x0, int y0, int log2_siz
             continue;
         coded |= uint64_t{1} << block_bit;
 
-        uint8_t positions[17];  // in the scan, by decoding order
-        int count = 0, next = 15;
+        uint32_t flags = 0;  // by scan position
+        int next = 15;
         if (block == last_block) {
-            positions[count++] = static_cast<uint8_t>(last_position);
+            flags = 1u << last_position;
             next = last_position - 1;
         }
-        const SIG_PATTERN& pattern = kTables.sig_patterns[scan_idx][log2_size == 2 ? 4 : right + 2 * below];
+        const int pattern = log2_size == 2 ? 4 : right + 2 * below;
         CABAC_CONTEXT* block_states = sig_states;
         if (log2_size > 2) {
             if (is_chroma)
@@ -307,30 +323,27 @@ int decode_residual_coding(HEVRIX_CONTEXT* context, int x0, int y0, int log2_siz
             else
                 block_states += (block ? 3 : 0) + (log2_size > 3 ? 21 : scan_idx == SCAN_DIAGONAL ? 9 : 15);
         }
-        count = decode_sig_coeff_flags(cabac, block_states, pattern, next, positions, count);
+        flags |= decode_sig_coeff_flags(cabac, block_states, scan_idx, pattern, next);
         if (next >= 0) {
-            CABAC_CONTEXT& state = block == 0 ? sig_states[0] : block_states[pattern.context[0]];
-            positions[count] = 0;
-            const bool is_only_one = !is_inferred && count == 0;
-            count += is_only_one || cabac.decode(state);
+            CABAC_CONTEXT& state =
+                block == 0 ? sig_states[0] : block_states[kTables.sig_patterns[scan_idx][pattern][0]];
+            const bool is_only_one = !is_inferred && flags == 0;
+            flags |= static_cast<uint32_t>(is_only_one || cabac.decode(state));
         }
-        if (count == 0) continue;
+        if (flags == 0) continue;
         column_extent = std::max(column_extent, 4 * block_x + 4);
         row_extent = std::max(row_extent, 4 * block_y + 4);
 
         const int ctx_set = (block == 0 || is_chroma ? 0 : 2) + (block != last_block && greater1_ctx == 0);
-        const bool sign_hidden = hide_signs && positions[0] - positions[count - 1] > 3;
-        int levels[16];
-        if (decode_levels(cabac, greater1_states + 4 * ctx_set, greater2_states + ctx_set, &greater1_ctx,
-                          count, sign_hidden, levels) > kMaxLevel) {
+        const auto store = [&](int position, int level) {
+            const int x = 4 * block_x + (scan[position] & 15), y = 4 * block_y + (scan[position] >> 4);
+            coefficients[(y << log2_size) + x] =
+                bypass ? static_cast<int16_t>(level) : scaler.scale(level, x, y);
+        };
+        if (!decode_levels(cabac, greater1_states + 4 * ctx_set, greater2_states + ctx_set, &greater1_ctx,
+                           flags, hide_signs, store)) {
             hevrix_log("hevrix_cabac", HEVRIX_LOG_ERROR, context->log, "coeff greater than max");
             return 1;
-        }
-        for (int i = 0; i < count; ++i) {
-            const int x = 4 * block_x + (scan[positions[i]] & 15),
-                      y = 4 * block_y + (scan[positions[i]] >> 4);
-            coefficients[(y << log2_size) + x] =
-                bypass ? static_cast<int16_t>(levels[i]) : scaler.scale(levels[i], x, y);
         }
     }
     context->cabac = cabac;
@@ -339,4 +352,28 @@ int decode_residual_coding(HEVRIX_CONTEXT* context, int x0, int y0, int log2_siz
         reconstruct(context, x0, y0, log2_size, component, transform_skip, only_dc, coefficients,
                     column_extent, row_extent, coded);
     return 0;
+}
+
+int decode_residual_coding(HEVRIX_CONTEXT* context, int x0, int y0, int log2_size, int component,
+                           int scan_idx) {
+    return decode_block(context, x0, y0, log2_size, component, scan_idx);
+}
+
+#if defined(__x86_64__)
+// The attribute holds for what is inlined here and for nothing else, so no other code needs these
+// instructions.
+[[gnu::target("bmi2,lzcnt,popcnt")]] int decode_residual_coding_bmi2(HEVRIX_CONTEXT* context, int x0, int y0,
+                                                                     int log2_size, int component,
+                                                                     int scan_idx) {
+    return decode_block(context, x0, y0, log2_size, component, scan_idx);
+}
+#endif
+
+}  // namespace
+
+hevrix_residual_fn* residual_decoder() {
+#if defined(__x86_64__)
+    if (hevrix_cpu_avx2) return decode_residual_coding_bmi2;
+#endif
+    return decode_residual_coding;
 }

@@ -29,6 +29,7 @@ void hevrix_cpu_detect() {
     }
     if (avx_usable && __get_cpuid_count(7, 0, &eax, &ebx, &ecx, &edx))
         avx2 = (ebx & bit_AVX2) && (ebx & bit_BMI2);
+    if (!__get_cpuid(0x80000001, &eax, &ebx, &ecx, &edx) || !(ecx & bit_LZCNT)) avx2 = 0;
 #endif
     hevrix_cpu_sse42 = sse42;
     hevrix_cpu_avx2 = avx2;
