@@ -34,10 +34,10 @@ namespace {
 
 constexpr size_t kMostHeld = 30;
 
-// Pictures that the callers of destroyed decoders still hold.
+// Pictures that the callers of destroyed decoders still hold, and may return while the process exits.
 std::mutex orphans_lock;
 std::vector<PICTURE_REF>& orphans() {
-    static std::vector<PICTURE_REF> pictures;
+    static auto& pictures = *new std::vector<PICTURE_REF>;
     return pictures;
 }
 
