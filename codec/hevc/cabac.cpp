@@ -32,8 +32,8 @@ constexpr uint8_t kTransIdxMps[64] = {
     45, 46, 47, 48, 49, 50, 51, 52, 53, 54, 55, 56, 57, 58, 59, 60, 61, 62, 62, 63,
 };
 
-constexpr CABAC_CONTEXT make_context(int index, int mps) {
-    CABAC_CONTEXT context = static_cast<uint64_t>(index * 2 + mps);
+constexpr CABAC_CONTEXT make_context(int index, int mps, int last_bin = 0) {
+    CABAC_CONTEXT context = static_cast<uint64_t>(last_bin << 8 | index * 2 | mps);
     for (int q = 0; q < 4; ++q) context |= uint64_t{kRangeTabLps[index][q]} << (55 - 8 * q);
     return context;
 }
@@ -43,8 +43,8 @@ constexpr CABAC_TABLES make_tables() {
     for (int state = 0; state < 128; ++state) {
         const int index = state >> 1, mps = state & 1;
         tables.contexts[state] = make_context(index, mps);
-        tables.next_mps[state] = make_context(kTransIdxMps[index], mps);
-        tables.next_lps[state] = make_context(kTransIdxLps[index], index == 0 ? 1 - mps : mps);
+        tables.next_mps[state] = make_context(kTransIdxMps[index], mps, mps);
+        tables.next_lps[state] = make_context(kTransIdxLps[index], index == 0 ? 1 - mps : mps, 1 - mps);
     }
     for (uint64_t range = 256; range < 512; ++range)
         tables.reciprocal[range - 256] = static_cast<uint32_t>(((uint64_t{1} << 34) + range - 1) / range);

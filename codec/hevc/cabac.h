@@ -6,7 +6,8 @@
 #include <cstring>
 
 // A context variable with what a decision needs of it at hand. The low byte is the state, pStateIdx * 2 +
-// valMps. For each quarter q of the range's span follows the LPS range, at bit 55 - 8 * q.
+// valMps, and bit 8 the last bin decoded with it. For each quarter q of the range's span follows the LPS
+// range, at bit 55 - 8 * q.
 using CABAC_CONTEXT = uint64_t;
 
 struct CABAC_TABLES {
@@ -16,9 +17,10 @@ struct CABAC_TABLES {
 };
 extern const CABAC_TABLES hevrix_cabac_tables;
 
-// The 9-bit offset is in the top bits of mValue, with the bits that follow it in the stream below, and the
-// range is in the same place of mRange. Everything under the valid look-ahead is what the stream has there
-// too, so refilling may OR the same bits in again.
+// The 9-bit range is in the top bits of mRange. mRest is the offset, with the bits that follow it in the
+// stream below, minus the range: adding the LPS range carries exactly when the bin is the LPS, which leaves
+// mRest as it was. Everything under the valid look-ahead is what the stream has there too, so refilling may
+// OR the same bits in again.
 //
 // The decoding functions are small and inline; a caller with a long loop works on a local copy of the engine,
 // which the compiler then keeps in registers.
@@ -29,7 +31,7 @@ public:
         mSize = size;
         mPosition = 0;
         mRange = uint64_t{510} << kOffsetShift;
-        mValue = std::min(load(0), mRange - 1);  // no valid stream starts at or above the range
+        mRest = std::min(load(0), mRange - 1) - mRange;  // no valid stream starts at or above the range
         mPosition = 8;
         mLookAhead = kOffsetShift;
     }
@@ -38,19 +40,19 @@ public:
     [[gnu::always_inline]] uint32_t decode(CABAC_CONTEXT& context) {
         const uint32_t state = context & 0xFF;
         const uint64_t lps = context << (mRange >> 58 & 24) & uint64_t{0xFF} << kOffsetShift;
-        OUTCOME outcome = {lps, hevrix_cabac_tables.next_lps[state]};
-        const bool is_lps = decide({mRange - lps, hevrix_cabac_tables.next_mps[state]}, outcome);
+        OUTCOME outcome = {mRange - lps, hevrix_cabac_tables.next_mps[state]};
+        decide({lps, hevrix_cabac_tables.next_lps[state]}, outcome);
         const int shift = __builtin_clzll(outcome.range);
         mRange = outcome.range << shift;
         context = outcome.context;
         consume(shift);
-        return (state ^ is_lps) & 1;
+        return context >> 8 & 1;
     }
 
     uint32_t decode_bypass() {
         const uint64_t half = mRange >> 1;
-        const bool bin = mValue >= half;
-        mValue -= half & -uint64_t{bin};
+        const bool bin = mRest + half < half;
+        mRest += half & (uint64_t{bin} - 1);
         consume(1);
         return bin;
     }
@@ -58,7 +60,7 @@ public:
     // The next 16 bins, the first one most significant. Follow it with skip_bypass.
     uint32_t peek_bypass() const {
         // The offset with 16 more bits, divided by the range, has the bins as its quotient.
-        return static_cast<uint32_t>(((mValue >> (kOffsetShift - 16)) *
+        return static_cast<uint32_t>((((mRest + mRange) >> (kOffsetShift - 16)) *
                                       hevrix_cabac_tables.reciprocal[(mRange >> kOffsetShift) - 256]) >>
                                      34);
     }
@@ -66,7 +68,7 @@ public:
     // Takes the first count (0 to 16) of the bins that peek_bypass returned, and returns them.
     uint32_t skip_bypass(uint32_t peeked, int count) {
         const uint32_t bins = peeked >> (16 - count);
-        mValue -= bins * (mRange >> count);
+        mRest += ((1u << count) - 1 - bins) * (mRange >> count);
         consume(count);
         return bins;
     }
@@ -89,8 +91,10 @@ public:
     }
 
     uint32_t decode_terminate() {
-        mRange -= uint64_t{2} << kOffsetShift;
-        if (mValue >= mRange) return 1;
+        constexpr uint64_t lps = uint64_t{2} << kOffsetShift;
+        mRange -= lps;
+        mRest += lps;
+        if (mRest < lps) return 1;
         if (mRange < uint64_t{256} << kOffsetShift) {
             mRange <<= 1;
             consume(1);
@@ -112,46 +116,41 @@ private:
         CABAC_CONTEXT context;
     };
 
-    // Compares the offset with the range of the MPS, takes that off for an LPS, and else replaces the
-    // outcome. Half of these decisions cannot be predicted, so no branch may depend on them; compilers insist
-    // on one.
-    [[gnu::always_inline]] bool decide(const OUTCOME& if_mps, OUTCOME& outcome) {
-        uint64_t rest = mValue;
+    // Goes over to the range of the MPS, or for an LPS replaces the outcome. Half of these decisions cannot
+    // be predicted, so no branch may depend on them; compilers insist on one.
+    [[gnu::always_inline]] void decide(const OUTCOME& if_lps, OUTCOME& outcome) {
+        uint64_t rest = mRest;
 #if defined(__x86_64__)
-        bool is_lps;
-        asm("subq %[mps], %[rest]\n\t"
-            "cmovcq %[value], %[rest]\n\t"
-            "cmovcq %[mps], %[range]\n\t"
-            "cmovcq %[mps_context], %[context]\n\t"
-            : [rest] "+&r"(rest), [range] "+&r"(outcome.range), [context] "+&r"(outcome.context),
-              "=@ccnc"(is_lps)
-            : [mps] "r"(if_mps.range), [value] "r"(mValue), [mps_context] "rm"(if_mps.context));
-        mValue = rest;
-        return is_lps;
+        asm("addq %[lps], %[rest]\n\t"
+            "cmovcq %[old], %[rest]\n\t"
+            "cmovcq %[lps], %[range]\n\t"
+            "cmovcq %[lps_context], %[context]\n\t"
+            : [rest] "+&r"(rest), [range] "+&r"(outcome.range), [context] "+&r"(outcome.context)
+            : [lps] "r"(if_lps.range), [old] "r"(mRest), [lps_context] "rm"(if_lps.context)
+            : "cc");
 #else
-        rest -= if_mps.range;
-        const uint64_t is_mps = -uint64_t{mValue < if_mps.range};
-        const auto select = [is_mps](uint64_t& value, uint64_t other) { value ^= (value ^ other) & is_mps; };
-        select(rest, mValue);
-        select(outcome.range, if_mps.range);
-        select(outcome.context, if_mps.context);
-        mValue = rest;
-        return is_mps == 0;
+        rest += if_lps.range;
+        const uint64_t is_lps = -uint64_t{rest < if_lps.range};
+        const auto select = [is_lps](uint64_t& value, uint64_t other) { value ^= (value ^ other) & is_lps; };
+        select(rest, mRest);
+        select(outcome.range, if_lps.range);
+        select(outcome.context, if_lps.context);
 #endif
+        mRest = rest;
     }
 
     static constexpr int kOffsetShift = 55;
     static constexpr int kMinLookAhead = 16;  // before every operation; none takes more
 
     void consume(int count) {
-        mValue <<= count;
+        mRest <<= count;
         mLookAhead -= count;
         if (mLookAhead < kMinLookAhead) [[unlikely]]
             refill();
     }
 
     void refill() {
-        mValue |= load(mPosition) >> (9 + mLookAhead);
+        mRest |= load(mPosition) >> (9 + mLookAhead);
         const int bytes = (kOffsetShift - mLookAhead) >> 3;
         mPosition += bytes;
         mLookAhead += bytes * 8;
@@ -167,7 +166,7 @@ private:
     }
     static uint64_t load_end(const uint8_t* data, int64_t size, int64_t position);
 
-    uint64_t mValue = 0;
+    uint64_t mRest = 0;
     uint64_t mRange = 0;
     int mLookAhead = 0;     // valid bits below the offset
     int64_t mPosition = 0;  // of the next byte to load; grows past mSize on damaged streams
