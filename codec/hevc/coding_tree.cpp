@@ -389,6 +389,7 @@ int decode_coding_unit(HEVRIX_CONTEXT* context) {
 
     bool has_residual = true;
     if (context->cu_is_intra) {
+        if (finish_motion_comp(context)) return 1;  // for the neighbours' samples
         context->intra_split_flag = context->part_mode == PART_NxN;
         if (decode_intra_cu_header(context)) return 1;
         has_residual = !context->pcm_flag;

@@ -128,6 +128,13 @@ enum { PART_2Nx2N, PART_2NxN, PART_Nx2N, PART_NxN, PART_2NxnU, PART_2NxnD, PART_
 
 constexpr int HEVRIX_NUM_CABAC_CONTEXTS = 185;
 
+// A prediction unit whose samples are still to be predicted.
+struct WAITING_UNIT {
+    PU_MOTION motion;
+    DPB_PICTURE* pictures[2];  // by list; null when it is not used
+    int x, y, width, height;
+};
+
 struct HEVRIX_CONTEXT;
 
 // Parses a transform block and adds its residual to the prediction. Positions are in luma samples, log2_size
@@ -188,6 +195,9 @@ struct alignas(64) HEVRIX_CONTEXT : PICTURE_GEOMETRY {
     PU_MOTION pu_motion[4];      // by quadrant
     // The 4x4 units left of the coding unit's first one and above it; null when they are not available.
     const PRED_INFO_UNIT *left_grid, *above_grid;
+
+    WAITING_UNIT waiting_units[8];  // in decoding order; see motion_comp
+    int num_waiting_units;
 
     // The current transform block, for intra prediction.
     uint8_t cur_intra_luma_mode, cur_intra_chroma_mode;

@@ -121,6 +121,7 @@ void begin_ctu(HEVRIX_CONTEXT* context, int ctb_x, int ctb_y) {
     context->ctb_x = ctb_x;
     context->ctb_y = ctb_y;
     context->ctb_addr_rs = address;
+    context->num_waiting_units = 0;  // a damaged CTU may have left some
 
     DPB_PICTURE& picture = *context->cur_pic;
     std::memcpy(picture.ctb_ref_poc[address], picture.ref_poc, sizeof(picture.ref_poc));
@@ -153,7 +154,7 @@ void begin_ctu(HEVRIX_CONTEXT* context, int ctb_x, int ctb_y) {
 int decode_ctu(HEVRIX_CONTEXT* context) {
     if (context->slice->slice_sao_luma_flag || context->slice->slice_sao_chroma_flag)
         decode_sao_syntax(context);
-    if (decode_coding_quadtree(context)) {
+    if (decode_coding_quadtree(context) || finish_motion_comp(context)) {
         hevrix_log("hevrix", HEVRIX_LOG_ERROR, context->log, "decode ctu failed\n");
         return 1;
     }

@@ -74,7 +74,10 @@ void extend_bottom_cols(const HEVRIX_CONTEXT* context, int x0, int x1);
 
 int decode_coding_quadtree(HEVRIX_CONTEXT* context);
 int decode_pu(HEVRIX_CONTEXT* context, int x, int y, int width, int height, int part_idx);
+// Predicts a unit, but not at once: parsing goes on while its reference samples are on their way to the
+// cache. finish_motion_comp has to come before anything that needs the samples.
 int motion_comp(HEVRIX_CONTEXT* context, const PU_MOTION& motion, int x, int y, int width, int height);
+int finish_motion_comp(HEVRIX_CONTEXT* context);
 int qx_hevrix_decode_merge_mv(const HEVRIX_CONTEXT* context, int x, int y, int width, int height,
                               int part_idx, int merge_idx, PU_MOTION* motion);
 int qx_hevrix_decode_mvp(const HEVRIX_CONTEXT* context, int x, int y, int width, int height, int list,

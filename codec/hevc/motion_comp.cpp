@@ -1,5 +1,8 @@
 // Motion compensation: finds the reference blocks of a prediction unit and picks the kernels that predict it.
 #include <algorithm>
+#include <cstdint>
+#include <iterator>
+#include <utility>
 
 #include "codec/hevc/ctu.h"
 
@@ -7,6 +10,11 @@ namespace {
 
 constexpr int kIntermediateStride = 64;
 constexpr int kBlockStride = 72;  // samples, of the blocks with repeated edges
+constexpr int kMarginX = 64, kMarginY = 34;
+
+// How many samples the filters read before and after a block.
+constexpr int samples_before(int component) { return component ? 1 : 3; }
+constexpr int samples_after(int component) { return component ? 2 : 4; }
 
 // One list's part in predicting a block of one plane.
 struct REFERENCE {
@@ -14,6 +22,15 @@ struct REFERENCE {
     int stride;
     int fx, fy;  // luma in quarter, chroma in eighth samples
 };
+
+// Whether the plane and its margins hold a block with what the filters read around it.
+bool has_block(const HEVRIX_CONTEXT* context, int component, int x, int y, int width, int height) {
+    const int shift_x = context->shift_x[component], shift_y = context->shift_y[component];
+    const int before = samples_before(component), after = samples_after(component);
+    return x - before >= -(kMarginX >> shift_x) && y - before >= -(kMarginY >> shift_y) &&
+           x + width + after <= (context->pic_width + kMarginX) >> shift_x &&
+           y + height + after <= (context->pic_height + kMarginY) >> shift_y;
+}
 
 // Copies a block that reaches beyond the plane and its margin, with the plane's edge samples repeated.
 template <typename SAMPLE>
@@ -38,9 +55,8 @@ struct DESTINATION {
 REFERENCE locate_reference(HEVRIX_CONTEXT* context, const DPB_PICTURE* picture, int list, MOTION_VECTOR mv,
                            const DESTINATION& d) {
     const int shift_x = context->shift_x[d.component], shift_y = context->shift_y[d.component];
-    const int before = d.component ? 1 : 3, after = d.component ? 2 : 4;
+    const int before = samples_before(d.component), after = samples_after(d.component);
     const int plane_width = context->pic_width >> shift_x, plane_height = context->pic_height >> shift_y;
-    const int margin_x = 64 >> shift_x, margin_y = 34 >> shift_y;
 
     REFERENCE reference = {};
     if (!(context->cur_pic->decode_flags & (d.component ? 1 : 2))) {
@@ -53,8 +69,7 @@ REFERENCE locate_reference(HEVRIX_CONTEXT* context, const DPB_PICTURE* picture, 
 
     const int pitch = picture->linesize[d.component], bytes = context->bytes_per_sample;
     const uint8_t* const plane = picture->plane[d.component];
-    if (x - before >= -margin_x && x + d.width + after <= plane_width + margin_x && y - before >= -margin_y &&
-        y + d.height + after <= plane_height + margin_y) {
+    if (has_block(context, d.component, x, y, d.width, d.height)) {
         reference.src = plane + ptrdiff_t{y} * pitch + x * bytes;
         reference.stride = pitch;
         return reference;
@@ -245,22 +260,13 @@ int wait_for_reference(const HEVRIX_CONTEXT* context, DPB_PICTURE* picture, MOTI
     return 1;
 }
 
-}  // namespace
-
-int motion_comp(HEVRIX_CONTEXT* context, const PU_MOTION& motion, int x, int y, int width, int height) {
+int predict(HEVRIX_CONTEXT* context, const WAITING_UNIT& unit) {
+    const auto& [motion, pictures, x, y, width, height] = unit;
     const SLICE_HEADER& slice = *context->slice;
-    DPB_PICTURE* pictures[2] = {};
-    for (int list = 0; list < 2; ++list) {
-        if (motion.ref_idx[list] < 0) continue;
-        pictures[list] = context->cur_pic->ref_list[list][motion.ref_idx[list]];
-        if (!pictures[list]) {
-            hevrix_log("hevrix", HEVRIX_LOG_ERROR, context->log, "%s():%d, ref frame is NULL\n",
-                       "motion_comp", 2);
+    for (int list = 0; list < 2; ++list)
+        if (pictures[list] &&
+            wait_for_reference(context, pictures[list], motion.mv[list], x, y, width, height))
             return 1;
-        }
-        if (wait_for_reference(context, pictures[list], motion.mv[list], x, y, width, height)) return 1;
-    }
-    if (!pictures[0] && !pictures[1]) return 1;
     const bool is_bi = pictures[0] && pictures[1];
     const int only_list = pictures[0] ? 0 : 1;
 
@@ -300,5 +306,59 @@ int motion_comp(HEVRIX_CONTEXT* context, const PU_MOTION& motion, int x, int y, 
             predict_bi_chroma(context, d, references);
         }
     }
+    return 0;
+}
+
+// Always inline: GCC takes a function that only prefetches for one without effect.
+[[gnu::always_inline]] inline void prefetch_rows(const uint8_t* first, int bytes, int pitch, int rows) {
+    const uint8_t* const end = first + bytes;
+    for (const uint8_t* line = first - reinterpret_cast<uintptr_t>(first) % 64; line < end; line += 64)
+        for (int y = 0; y < rows; ++y) __builtin_prefetch(line + ptrdiff_t{y} * pitch);
+}
+
+[[gnu::always_inline]] inline void prefetch_references(const HEVRIX_CONTEXT* context,
+                                                       const WAITING_UNIT& unit) {
+    for (int list = 0; list < 2; ++list) {
+        const DPB_PICTURE* const picture = unit.pictures[list];
+        if (!picture) continue;
+        const MOTION_VECTOR mv = unit.motion.mv[list];
+        for (int c = 0; c < (context->chroma_format_idc ? 3 : 1); ++c) {
+            const int shift_x = context->shift_x[c], shift_y = context->shift_y[c];
+            const int x = (unit.x >> shift_x) + (mv.x >> (2 + shift_x)), width = unit.width >> shift_x;
+            const int y = (unit.y >> shift_y) + (mv.y >> (2 + shift_y)), height = unit.height >> shift_y;
+            if (!has_block(context, c, x, y, width, height)) continue;
+            const int before = samples_before(c), around = before + samples_after(c);
+            const int pitch = picture->linesize[c], bytes = context->bytes_per_sample;
+            prefetch_rows(picture->plane[c] + ptrdiff_t{y - before} * pitch + (x - before) * bytes,
+                          (width + around) * bytes, pitch, height + around);
+        }
+    }
+}
+
+}  // namespace
+
+int motion_comp(HEVRIX_CONTEXT* context, const PU_MOTION& motion, int x, int y, int width, int height) {
+    WAITING_UNIT unit = {motion, {}, x, y, width, height};
+    for (int list = 0; list < 2; ++list) {
+        if (motion.ref_idx[list] < 0) continue;
+        unit.pictures[list] = context->cur_pic->ref_list[list][motion.ref_idx[list]];
+        if (!unit.pictures[list]) {
+            hevrix_log("hevrix", HEVRIX_LOG_ERROR, context->log, "%s():%d, ref frame is NULL\n",
+                       "motion_comp", 2);
+            return 1;
+        }
+    }
+    if (!unit.pictures[0] && !unit.pictures[1]) return 1;
+    prefetch_references(context, unit);
+    if (context->num_waiting_units == std::ssize(context->waiting_units) && finish_motion_comp(context))
+        return 1;
+    context->waiting_units[context->num_waiting_units++] = unit;
+    return 0;
+}
+
+int finish_motion_comp(HEVRIX_CONTEXT* context) {
+    const int count = std::exchange(context->num_waiting_units, 0);
+    for (int i = 0; i < count; ++i)
+        if (predict(context, context->waiting_units[i])) return 1;
     return 0;
 }

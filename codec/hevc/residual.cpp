@@ -36,6 +36,9 @@ using SIG_PATTERN = std::array<uint8_t, 16>;
 struct RESIDUAL_TABLES {
     SCAN scan[3][4];                  // by scanIdx and log2 of the size
     uint8_t scan_position[3][4][64];  // the inverse of scan, by (y << log2 of the size) | x
+    // Where the coefficients of a sub-block lie from its first one on, by scanIdx, log2 of the transform
+    // block's size - 2 and scan position.
+    uint8_t offsets[3][4][16];
     // By scanIdx. Patterns 0 to 3 are those of larger blocks, by the coded sub-blocks to the right (1) and
     // below (2); 4 is for 4x4 blocks.
     SIG_PATTERN sig_patterns[3][5];
@@ -52,6 +55,11 @@ constexpr RESIDUAL_TABLES make_residual_tables() {
                 tables.scan_position[scan_idx][log2_size][(scan[n] >> 4) << log2_size | (scan[n] & 15)] =
                     static_cast<uint8_t>(n);
         }
+        for (int i = 0; i < 4; ++i)
+            for (int n = 0; n < 16; ++n) {
+                const uint8_t at = tables.scan[scan_idx][2][n];
+                tables.offsets[scan_idx][i][n] = static_cast<uint8_t>((at >> 4 << (i + 2)) + (at & 15));
+            }
         for (int pattern = 0; pattern < 5; ++pattern) {
             SIG_PATTERN& sig = tables.sig_patterns[scan_idx][pattern];
             for (int n = 0; n < 16; ++n) {
@@ -89,6 +97,13 @@ constexpr int kMaxLevel = 32768;
 }
 
 // Scaling of one transform block's levels (H.265 8.6.4.2).
+constexpr std::array<int, 64> kLevelScales = [] {
+    constexpr int first[6] = {40, 45, 51, 57, 64, 72};
+    std::array<int, 64> scales = {};
+    for (int qp = 0; qp < 64; ++qp) scales[qp] = first[qp % 6] << (qp / 6);
+    return scales;
+}();
+
 struct SCALER {
     int64_t factor;  // levelScale, with 16 for the matrix when there is none
     int64_t rounding;
@@ -97,13 +112,13 @@ struct SCALER {
     int matrix_shift;       // from a position in the block to one in the matrix
     int matrix_row_shift;
     int dc;
+    int log2_size;
 
-    SCALER(const HEVRIX_CONTEXT* context, int log2_size, int component) {
-        constexpr uint8_t level_scale[6] = {40, 45, 51, 57, 64, 72};
+    SCALER(const HEVRIX_CONTEXT* context, int log2_size, int component) : log2_size(log2_size) {
         const int qp = component == 0   ? context->qp_y_prime
                        : component == 1 ? context->qp_cb_prime
                                         : context->qp_cr_prime;
-        factor = int64_t{level_scale[qp % 6]} << (qp / 6);
+        factor = kLevelScales[qp];
         shift = context->bit_depth + log2_size - 5;
         rounding = int64_t{1} << (shift - 1);
         matrix = nullptr;
@@ -121,11 +136,14 @@ struct SCALER {
         dc = log2_size > 3 ? list.dc[log2_size][matrix_id] : matrix[0];
     }
 
-    int16_t scale(int level, int x, int y) const {
+    // position is that of the coefficient in the block, in row order.
+    int16_t scale(int level, int position) const {
         int64_t scaled = level * factor;
-        if (matrix)
+        if (matrix) {
+            const int x = position & ((1 << log2_size) - 1), y = position >> log2_size;
             scaled *=
-                (x | y) == 0 ? dc : matrix[((y >> matrix_shift) << matrix_row_shift) + (x >> matrix_shift)];
+                position == 0 ? dc : matrix[((y >> matrix_shift) << matrix_row_shift) + (x >> matrix_shift)];
+        }
         return static_cast<int16_t>(std::clamp<int64_t>((scaled + rounding) >> shift, -32768, 32767));
     }
 };
@@ -204,22 +222,21 @@ template <typename STORE>
     }
     *greater1_ctx = ctx;
     greater1 <<= 32 - num_greater1;
-    const int first_greater1 = std::countl_zero(greater1);  // 32: none
-    const bool greater2 = greater1 && cabac.decode(*greater2_state);
+    const uint32_t first_greater1 = std::bit_floor(greater1);
+    const uint32_t greater2 = greater1 && cabac.decode(*greater2_state) ? first_greater1 : 0;
+    // Levels that the flags do not tell in full: two flags for the first one above 1, one for the next ones
+    // of the first eight, none for the rest.
+    uint32_t unfinished = (greater1 ^ first_greater1) | greater2;
+    if (count > 8) unfinished |= 0x00FFFFFF & ~(0xFFFFFFFF >> count);
 
     const bool sign_hidden = hide_signs && std::bit_width(flags) - std::countr_zero(flags) > 4;
     const int num_signs = count - sign_hidden;
     uint32_t signs = cabac.skip_bypass(cabac.peek_bypass(), num_signs) << (32 - num_signs);
 
     int rice = 0, sum = 0;
-    for (int i = 0; i < count; ++i, signs <<= 1) {
-        int level = 1;
-        bool has_more = i >= 8;
-        if (!has_more && (greater1 << i) >> 31) {
-            level = 2 + (greater2 && i == first_greater1);
-            has_more = greater2 || i != first_greater1;
-        }
-        if (has_more) {
+    for (uint32_t i = 0x80000000; flags; i >>= 1, signs <<= 1) {
+        int level = 1 + ((greater1 & i) != 0) + ((greater2 & i) != 0);
+        if (unfinished & i) {
             level += decode_coeff_abs_level_remaining(cabac, rice);
             if (level > 3 << rice) rice = std::min(rice + 1, 4);
             if (level > kMaxLevel) return false;
@@ -285,7 +302,7 @@ void reconstruct(HEVRIX_CONTEXT* context, int x0, int y0, int log2_size, int com
     const SCALER scaler(context, log2_size, component);
     const int log2_blocks = log2_size - 2;
     const SCAN& block_scan = kTables.scan[scan_idx][log2_blocks];
-    const SCAN& scan = kTables.scan[scan_idx][2];
+    const uint8_t(&offsets)[16] = kTables.offsets[scan_idx][log2_blocks];
     const int last_block =
         kTables.scan_position[scan_idx][log2_blocks][(last_y >> 2) << log2_blocks | last_x >> 2];
     const int last_position = kTables.scan_position[scan_idx][2][(last_y & 3) << 2 | (last_x & 3)];
@@ -335,10 +352,10 @@ void reconstruct(HEVRIX_CONTEXT* context, int x0, int y0, int log2_size, int com
         row_extent = std::max(row_extent, 4 * block_y + 4);
 
         const int ctx_set = (block == 0 || is_chroma ? 0 : 2) + (block != last_block && greater1_ctx == 0);
-        const auto store = [&](int position, int level) {
-            const int x = 4 * block_x + (scan[position] & 15), y = 4 * block_y + (scan[position] >> 4);
-            coefficients[(y << log2_size) + x] =
-                bypass ? static_cast<int16_t>(level) : scaler.scale(level, x, y);
+        const int first = (4 * block_y << log2_size) + 4 * block_x;
+        const auto store = [&](int scan_position, int level) {
+            const int position = first + offsets[scan_position];
+            coefficients[position] = bypass ? static_cast<int16_t>(level) : scaler.scale(level, position);
         };
         if (!decode_levels(cabac, greater1_states + 4 * ctx_set, greater2_states + ctx_set, &greater1_ctx,
                            flags, hide_signs, store)) {
@@ -348,6 +365,7 @@ void reconstruct(HEVRIX_CONTEXT* context, int x0, int y0, int log2_size, int com
     }
     context->cabac = cabac;
 
+    if (finish_motion_comp(context)) return 1;
     if (!context->stats_mode)
         reconstruct(context, x0, y0, log2_size, component, transform_skip, only_dc, coefficients,
                     column_extent, row_extent, coded);
