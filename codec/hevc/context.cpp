@@ -40,8 +40,8 @@ PICTURE_GEOMETRY make_geometry(const SPS& sps) {
 PICTURE_LAYOUT make_layout(const PICTURE_GEOMETRY& g) {
     const size_t bytes = static_cast<size_t>(g.bytes_per_sample);
     size_t luma_pitch = static_cast<size_t>((g.pic_width + 191) & ~63);
-    // Rows a whole page apart would compete for the same few cache lines.
-    if (luma_pitch * bytes % 4096 == 0) luma_pitch += 64;
+    // Rows a multiple of 1 kB apart would compete for the same few cache lines.
+    if (luma_pitch * bytes % 1024 == 0) luma_pitch += 128 / bytes;
     const size_t luma_rows = static_cast<size_t>(g.pic_height + 68);
     const size_t chroma_pitch = luma_pitch / 2, chroma_rows = luma_rows / 2;
     const size_t luma_size = luma_pitch * luma_rows, chroma_size = chroma_pitch * chroma_rows;

@@ -107,7 +107,10 @@ void edge_pass<dir>::find_strengths(edge_run* runs, int u, int v, int length, co
             edge_run run = {{strength, strength},
                             static_cast<int8_t>((p.qp_y + q.qp_y + 1) >> 1),
                             static_cast<uint8_t>(keep)};
-            if (next - v == 1) run.strength[~v & 1] = runs[v >> 1].strength[~v & 1];
+            if (next - v == 1) {
+                const edge_run& other = runs[v >> 1];
+                v & 1 ? run.strength[0] = other.strength[0] : run.strength[1] = other.strength[1];
+            }
             std::fill(runs + (v >> 1), runs + ((next + 1) >> 1), run);
         }
         v = next;
