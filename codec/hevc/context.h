@@ -220,7 +220,7 @@ struct alignas(64) HEVRIX_CONTEXT : PICTURE_GEOMETRY {
     void* sao_col_b[3];
     void* sao_split_line;  // 80 samples
 
-    alignas(64) int16_t coefficients[32 * 32];  // of the current transform block, without gaps
+    alignas(64) int16_t coefficients[32 * 32];  // of a transform block, without gaps; else zero
     alignas(64) int16_t transform_scratch[32 * 32];
     alignas(64) int16_t intermediate[144 * 64];     // predictions in progress, 64 per row
     alignas(64) uint8_t reference_block[2][10368];  // per list; 72 samples per row

@@ -293,11 +293,9 @@ void reconstruct(HEVRIX_CONTEXT* context, int x0, int y0, int log2_size, int com
     }
     if (scan_idx == SCAN_VERTICAL) std::swap(last_x, last_y);
 
-    int16_t* const coefficients = context->coefficients;
+    int16_t* const coefficients = context->coefficients;  // zero until here, and again afterwards
+    const auto drop_coefficients = [=] { std::fill_n(coefficients, 1 << 2 * log2_size, int16_t{0}); };
     const bool only_dc = (last_x | last_y) == 0;
-    // The kernel for a lone DC coefficient reads nothing else.
-    for (int i = 0; i < (only_dc && !bypass ? 16 : 1 << 2 * log2_size); i += 16)
-        std::memset(coefficients + i, 0, 32);
 
     const SCALER scaler(context, log2_size, component);
     const int log2_blocks = log2_size - 2;
@@ -360,15 +358,18 @@ void reconstruct(HEVRIX_CONTEXT* context, int x0, int y0, int log2_size, int com
         if (!decode_levels(cabac, greater1_states + 4 * ctx_set, greater2_states + ctx_set, &greater1_ctx,
                            flags, hide_signs, store)) {
             hevrix_log("hevrix_cabac", HEVRIX_LOG_ERROR, context->log, "coeff greater than max");
+            drop_coefficients();
             return 1;
         }
     }
     context->cabac = cabac;
 
-    if (finish_motion_comp(context)) return 1;
-    if (!context->stats_mode)
-        reconstruct(context, x0, y0, log2_size, component, transform_skip, only_dc, coefficients,
-                    column_extent, row_extent, coded);
+    if (context->stats_mode || finish_motion_comp(context)) {
+        drop_coefficients();
+        return !context->stats_mode;
+    }
+    reconstruct(context, x0, y0, log2_size, component, transform_skip, only_dc, coefficients, column_extent,
+                row_extent, coded);
     return 0;
 }
 

@@ -88,11 +88,11 @@ inline constexpr int16_t hevrix_chroma_taps[7][4] = {
 // --- Inverse transforms ---
 //
 // dst holds the prediction on entry and the reconstruction on return. Coefficients are n x n, row by row
-// without gaps, and undefined after the call, as is scratch (n x n too).
+// without gaps, and zero after the call. scratch has room for n x n values, too.
 
-using hevrix_add_residual_fn = void(uint8_t* dst, int stride, const int16_t* residual, int n);
+using hevrix_add_residual_fn = void(uint8_t* dst, int stride, int16_t* residual, int n);
 using hevrix_idst_add_fn = void(uint8_t* dst, int stride, int16_t* coefficients, int16_t* scratch);
-using hevrix_coefficients_add_fn = void(uint8_t* dst, int stride, const int16_t* coefficients);
+using hevrix_coefficients_add_fn = void(uint8_t* dst, int stride, int16_t* coefficients);
 // All coefficients from column_extent and row_extent on are zero (multiples of 4), and so is each 4x4
 // sub-block (x, y) whose bit 8 * x + y of *coded is clear. coded may be null when n is 4.
 using hevrix_idct_add_fn = void(uint8_t* dst, int stride, int16_t* coefficients, int column_extent,

@@ -60,11 +60,12 @@ void transform_pass(int16_t* to, const int16_t* from, int shift) {
 }
 
 template <int depth>
-void add_residual(uint8_t* dst, int stride, const int16_t* residual, int n) {
-    for (int y = 0; y < n; ++y, dst += stride, residual += n) {
+void add_residual(uint8_t* dst, int stride, int16_t* residual, int n) {
+    for (int y = 0; y < n; ++y, dst += stride) {
         auto* row = reinterpret_cast<sample<depth>*>(dst);
-        for (int x = 0; x < n; ++x) row[x] = clip_sample<depth>(row[x] + residual[x]);
+        for (int x = 0; x < n; ++x) row[x] = clip_sample<depth>(row[x] + residual[y * n + x]);
     }
+    std::fill_n(residual, n * n, int16_t{0});
 }
 
 template <int depth, int n, bool dst>
@@ -81,9 +82,10 @@ void idct_add(uint8_t* dst, int stride, int16_t* coefficients, int /*columns*/, 
 }
 
 template <int depth, int n>
-void idct_dc_add(uint8_t* dst, int stride, const int16_t* coefficients) {
+void idct_dc_add(uint8_t* dst, int stride, int16_t* coefficients) {
     constexpr int shift = 14 - depth;
     const int residual = (((coefficients[0] + 1) >> 1) + (1 << (shift - 1))) >> shift;
+    coefficients[0] = 0;
     for (int y = 0; y < n; ++y, dst += stride) {
         auto* row = reinterpret_cast<sample<depth>*>(dst);
         for (int x = 0; x < n; ++x) row[x] = clip_sample<depth>(row[x] + residual);
@@ -91,13 +93,11 @@ void idct_dc_add(uint8_t* dst, int stride, const int16_t* coefficients) {
 }
 
 template <int depth, int log2n>
-void transform_skip_add(uint8_t* dst, int stride, const int16_t* coefficients) {
+void transform_skip_add(uint8_t* dst, int stride, int16_t* coefficients) {
     constexpr int n = 1 << log2n, shift = 15 - depth - log2n, rounding = shift > 0 ? 1 << shift >> 1 : 0;
-    for (int y = 0; y < n; ++y, dst += stride, coefficients += n) {
-        auto* row = reinterpret_cast<sample<depth>*>(dst);
-        for (int x = 0; x < n; ++x)
-            row[x] = clip_sample<depth>(row[x] + ((coefficients[x] + rounding) >> shift));
-    }
+    for (int i = 0; i < n * n; ++i)
+        coefficients[i] = static_cast<int16_t>((coefficients[i] + rounding) >> shift);
+    add_residual<depth>(dst, stride, coefficients, n);
 }
 
 template <int depth>

@@ -39,17 +39,22 @@ protected:
     const int depth = GetParam();
     const KernelTables<HEVRIX_DSP_MAIN> tables{hevrix_dsp_transform_init, depth};
 
-    // Runs call(table, dst, stride, block) with both tables on the same picture and compares all of it.
+    // Runs call(table, dst, stride, block) with both tables on the same picture and compares all of it. The
+    // next block relies on coefficients that are zero again.
     template <typename Call>
     void compare(int n, const char* name, Call call) {
         const KernelPlane before(input, 64, 40, depth);
         const Block block = randomBlock(input, n);
         KernelPlane portable = before, fast = before;
-        Block copy = block;
-        call(tables.portable, portable.at(16, 4), portable.stride(), copy);
-        copy = block;
-        call(tables.fast, fast.at(16, 4), fast.stride(), copy);
-        ASSERT_EQ(portable, fast) << name << n << ", " << depth << " bits, seed " << input.seed;
+        Block a = block, b = block;
+        call(tables.portable, portable.at(16, 4), portable.stride(), a);
+        call(tables.fast, fast.at(16, 4), fast.stride(), b);
+        const auto message = [&] {
+            return testing::Message() << name << n << ", " << depth << " bits, seed " << input.seed;
+        };
+        ASSERT_EQ(portable, fast) << message();
+        ASSERT_EQ(a.coefficients, Block().coefficients) << message();
+        ASSERT_EQ(b.coefficients, Block().coefficients) << message();
     }
 };
 
@@ -63,6 +68,7 @@ TEST_P(TransformTest, VectorFormsGiveThePortableSamples) {
                                   n == 4 ? nullptr : &b.coded);
             });
             compare(n, "idct_dc", [&](auto& table, uint8_t* dst, int stride, Block& b) {
+                b.coefficients = {b.coefficients[0]};
                 table.idct_dc_add[k](dst, stride, b.coefficients.data());
             });
             compare(n, "transform_skip", [&](auto& table, uint8_t* dst, int stride, Block& b) {

@@ -26,9 +26,21 @@ INLINE void add_block(uint8_t* out, int pitch, Residual residual) {
         add_rows<n>(dst + 16 * i / n * stride + 16 * i % n, stride, residual(i));
 }
 
+// Loads values and leaves zeros.
+INLINE vec take(int16_t* values) {
+    const vec taken = load(values);
+    store(values, _mm256_setzero_si256());
+    return taken;
+}
+INLINE __m128i take_half(int16_t* values) {
+    const __m128i taken = load_half(values);
+    store_half(values, _mm_setzero_si128());
+    return taken;
+}
+
 template <int depth>
-void add_residual(uint8_t* dst, int stride, const int16_t* residual, int n) {
-    const auto values = [&](int i) { return load(residual + 16 * i); };
+void add_residual(uint8_t* dst, int stride, int16_t* residual, int n) {
+    const auto values = [&](int i) { return take(residual + 16 * i); };
     switch (n) {
         case 4:
             return add_block<depth, 4>(dst, stride, values);
@@ -42,17 +54,18 @@ void add_residual(uint8_t* dst, int stride, const int16_t* residual, int n) {
 }
 
 template <int depth, int n>
-void idct_dc_add(uint8_t* dst, int stride, const int16_t* coefficients) {
+void idct_dc_add(uint8_t* dst, int stride, int16_t* coefficients) {
     constexpr int shift = 14 - depth;
     const vec residual = _mm256_set1_epi16((((coefficients[0] + 1) >> 1) + (1 << (shift - 1))) >> shift);
+    coefficients[0] = 0;
     add_block<depth, n>(dst, stride, [&](int) { return residual; });
 }
 
 template <int depth, int log2n>
-void transform_skip_add(uint8_t* dst, int stride, const int16_t* coefficients) {
+void transform_skip_add(uint8_t* dst, int stride, int16_t* coefficients) {
     constexpr int shift = 15 - depth - log2n;
     add_block<depth, 1 << log2n>(dst, stride, [&](int i) {
-        const vec c = load(coefficients + 16 * i);
+        const vec c = take(coefficients + 16 * i);
         if constexpr (shift == 0)
             return c;
         else  // (c + rounding) >> shift without leaving 16 bits
@@ -86,9 +99,9 @@ INLINE vec round_shift(vec sum, int shift) {
 }
 
 template <int depth, bool dst>
-INLINE void transform4_add(uint8_t* out, int stride, const int16_t* coefficients) {
+INLINE void transform4_add(uint8_t* out, int stride, int16_t* coefficients) {
     constexpr const basis4& basis = kBasis4<dst>;
-    const __m128i rows01 = load_half(coefficients), rows23 = load_half(coefficients + 8);
+    const __m128i rows01 = take_half(coefficients), rows23 = take_half(coefficients + 8);
     const vec pairs01 = _mm256_broadcastsi128_si256(_mm_unpacklo_epi16(rows01, _mm_srli_si128(rows01, 8)));
     const vec pairs23 = _mm256_broadcastsi128_si256(_mm_unpacklo_epi16(rows23, _mm_srli_si128(rows23, 8)));
     vec sums[2];
@@ -203,12 +216,12 @@ INLINE void transform_lines(halves<n> out[2], const pair_groups<n>& in, unsigned
 
 // The coefficient rows as groups for the vertical pass; columns beyond the extent may be left out.
 template <int n>
-INLINE void pair_rows(pair_groups<n>& out, const int16_t* coefficients, int columns, int groups) {
+INLINE void pair_rows(pair_groups<n>& out, int16_t* coefficients, int columns, int groups) {
     for (int g = 0; g < groups; ++g)
         for (int odd = 0; odd < 2; ++odd) {
-            const int16_t* row = coefficients + (4 * g + odd) * n;
+            int16_t* const row = coefficients + (4 * g + odd) * n;
             for (int x = 0; x < columns; x += 8) {
-                const __m128i a = load_half(row + x), b = load_half(row + 2 * n + x);
+                const __m128i a = take_half(row + x), b = take_half(row + 2 * n + x);
                 store_half(&out.pairs[g][odd][x], _mm_unpacklo_epi16(a, b));
                 store_half(&out.pairs[g][odd][x + 4], _mm_unpackhi_epi16(a, b));
             }
