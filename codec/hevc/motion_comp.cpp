@@ -248,6 +248,32 @@ void predict_bi_weighted(HEVRIX_CONTEXT* context, const DESTINATION& d, const RE
                                               w[0].offset, w[1].weight, w[1].offset, log2_denom, taps);
 }
 
+// Always inline, like the next one: GCC takes a function that only prefetches for one without effect.
+[[gnu::always_inline]] inline void prefetch_rows(const uint8_t* first, int bytes, int pitch, int rows) {
+    const uint8_t* const end = first + bytes;
+    for (const uint8_t* line = first - reinterpret_cast<uintptr_t>(first) % 64; line < end; line += 64)
+        for (int y = 0; y < rows; ++y) __builtin_prefetch(line + ptrdiff_t{y} * pitch);
+}
+
+// Asks for the samples of one plane that a prediction is going to read.
+[[gnu::always_inline]] inline void prefetch_references(const HEVRIX_CONTEXT* context,
+                                                       const WAITING_UNIT& unit, int component) {
+    const int shift_x = context->shift_x[component], shift_y = context->shift_y[component];
+    const int before = samples_before(component), around = before + samples_after(component);
+    const int width = unit.width >> shift_x, height = unit.height >> shift_y;
+    for (int list = 0; list < 2; ++list) {
+        const DPB_PICTURE* const picture = unit.pictures[list];
+        if (!picture) continue;
+        const MOTION_VECTOR mv = unit.motion.mv[list];
+        const int x = (unit.x >> shift_x) + (mv.x >> (2 + shift_x));
+        const int y = (unit.y >> shift_y) + (mv.y >> (2 + shift_y));
+        if (!has_block(context, component, x, y, width, height)) continue;
+        const int pitch = picture->linesize[component], bytes = context->bytes_per_sample;
+        prefetch_rows(picture->plane[component] + ptrdiff_t{y - before} * pitch + (x - before) * bytes,
+                      (width + around) * bytes, pitch, height + around);
+    }
+}
+
 // Waits until the reference picture has the rows that the vector points to.
 int wait_for_reference(const HEVRIX_CONTEXT* context, DPB_PICTURE* picture, MOTION_VECTOR mv, int x, int y,
                        int width, int height) {
@@ -267,6 +293,10 @@ int predict(HEVRIX_CONTEXT* context, const WAITING_UNIT& unit) {
         if (pictures[list] &&
             wait_for_reference(context, pictures[list], motion.mv[list], x, y, width, height))
             return 1;
+    const int components = context->chroma_format_idc ? 3 : 1;
+    for (int component = 1; component < components; ++component)
+        prefetch_references(context, unit, component);  // they arrive while luma is predicted
+
     const bool is_bi = pictures[0] && pictures[1];
     const int only_list = pictures[0] ? 0 : 1;
 
@@ -274,7 +304,7 @@ int predict(HEVRIX_CONTEXT* context, const WAITING_UNIT& unit) {
         slice.slice_type == SLICE_B ? context->pps->weighted_bipred_flag : context->pps->weighted_pred_flag;
     const PRED_WEIGHT_TABLE& table = slice.pred_weight_table;
 
-    for (int component = 0; component < (context->chroma_format_idc ? 3 : 1); ++component) {
+    for (int component = 0; component < components; ++component) {
         const int shift_x = context->shift_x[component], shift_y = context->shift_y[component];
         const int stride = context->cur_pic->linesize[component];
         DESTINATION d = {component,         x >> shift_x, y >> shift_y, width >> shift_x,
@@ -309,32 +339,6 @@ int predict(HEVRIX_CONTEXT* context, const WAITING_UNIT& unit) {
     return 0;
 }
 
-// Always inline: GCC takes a function that only prefetches for one without effect.
-[[gnu::always_inline]] inline void prefetch_rows(const uint8_t* first, int bytes, int pitch, int rows) {
-    const uint8_t* const end = first + bytes;
-    for (const uint8_t* line = first - reinterpret_cast<uintptr_t>(first) % 64; line < end; line += 64)
-        for (int y = 0; y < rows; ++y) __builtin_prefetch(line + ptrdiff_t{y} * pitch);
-}
-
-[[gnu::always_inline]] inline void prefetch_references(const HEVRIX_CONTEXT* context,
-                                                       const WAITING_UNIT& unit) {
-    for (int list = 0; list < 2; ++list) {
-        const DPB_PICTURE* const picture = unit.pictures[list];
-        if (!picture) continue;
-        const MOTION_VECTOR mv = unit.motion.mv[list];
-        for (int c = 0; c < (context->chroma_format_idc ? 3 : 1); ++c) {
-            const int shift_x = context->shift_x[c], shift_y = context->shift_y[c];
-            const int x = (unit.x >> shift_x) + (mv.x >> (2 + shift_x)), width = unit.width >> shift_x;
-            const int y = (unit.y >> shift_y) + (mv.y >> (2 + shift_y)), height = unit.height >> shift_y;
-            if (!has_block(context, c, x, y, width, height)) continue;
-            const int before = samples_before(c), around = before + samples_after(c);
-            const int pitch = picture->linesize[c], bytes = context->bytes_per_sample;
-            prefetch_rows(picture->plane[c] + ptrdiff_t{y - before} * pitch + (x - before) * bytes,
-                          (width + around) * bytes, pitch, height + around);
-        }
-    }
-}
-
 }  // namespace
 
 int motion_comp(HEVRIX_CONTEXT* context, const PU_MOTION& motion, int x, int y, int width, int height) {
@@ -349,7 +353,7 @@ int motion_comp(HEVRIX_CONTEXT* context, const PU_MOTION& motion, int x, int y, 
         }
     }
     if (!unit.pictures[0] && !unit.pictures[1]) return 1;
-    prefetch_references(context, unit);
+    prefetch_references(context, unit, 0);
     if (context->num_waiting_units == std::ssize(context->waiting_units) && finish_motion_comp(context))
         return 1;
     context->waiting_units[context->num_waiting_units++] = unit;
