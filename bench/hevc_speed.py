@@ -8,18 +8,17 @@ processor time, several by elapsed time. A ratio above 1 says how many times as 
 """
 import argparse
 import os
+import resource
 import statistics
 import subprocess
 import time
 
 
 def measure(command, elapsed):
-    before, start = os.times(), time.monotonic()
+    before, start = resource.getrusage(resource.RUSAGE_CHILDREN), time.monotonic()
     subprocess.run(command, check=True, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
-    after, end = os.times(), time.monotonic()
-    if elapsed:
-        return end - start
-    return after.children_user - before.children_user + after.children_system - before.children_system
+    after, end = resource.getrusage(resource.RUSAGE_CHILDREN), time.monotonic()
+    return end - start if elapsed else after.ru_utime - before.ru_utime + after.ru_stime - before.ru_stime
 
 
 def main():
