@@ -96,7 +96,7 @@ constexpr int kMaxLevel = 32768;
     return static_cast<int>((((1u << extra) + 2) << rice) + cabac.decode_bypass_bits(extra + rice));
 }
 
-// Scaling of one transform block's levels (H.265 8.6.4.2).
+// levelScale and the power of 2 that a QP stands for.
 constexpr std::array<int, 64> kLevelScales = [] {
     constexpr int first[6] = {40, 45, 51, 57, 64, 72};
     std::array<int, 64> scales = {};
@@ -104,6 +104,7 @@ constexpr std::array<int, 64> kLevelScales = [] {
     return scales;
 }();
 
+// Scaling of one transform block's levels (H.265 8.6.4.2).
 struct SCALER {
     int64_t factor;  // levelScale, with 16 for the matrix when there is none
     int64_t rounding;
