@@ -7,8 +7,6 @@
 
 namespace {
 
-constexpr int kMarginX = 64, kMarginY = 34;  // luma samples
-
 struct PLANE {
     uint8_t* first;
     int pitch;

@@ -39,18 +39,18 @@ PICTURE_GEOMETRY make_geometry(const SPS& sps) {
 
 PICTURE_LAYOUT make_layout(const PICTURE_GEOMETRY& g) {
     const size_t bytes = static_cast<size_t>(g.bytes_per_sample);
-    size_t luma_pitch = static_cast<size_t>((g.pic_width + 191) & ~63);
+    size_t luma_pitch = static_cast<size_t>((g.pic_width + 2 * kMarginX + 63) & ~63);
     // Rows a multiple of 1 kB apart would compete for the same few cache lines.
     if (luma_pitch * bytes % 1024 == 0) luma_pitch += 128 / bytes;
-    const size_t luma_rows = static_cast<size_t>(g.pic_height + 68);
+    const size_t luma_rows = static_cast<size_t>(g.pic_height + 2 * kMarginY);
     const size_t chroma_pitch = luma_pitch / 2, chroma_rows = luma_rows / 2;
     const size_t luma_size = luma_pitch * luma_rows, chroma_size = chroma_pitch * chroma_rows;
 
     PICTURE_LAYOUT layout;
     layout.linesize[0] = static_cast<int>(luma_pitch * bytes);
     layout.linesize[1] = layout.linesize[2] = static_cast<int>(chroma_pitch * bytes);
-    layout.plane_offset[0] = (34 * luma_pitch + 64) * bytes;
-    layout.plane_offset[1] = (luma_size + 17 * chroma_pitch + 32) * bytes;
+    layout.plane_offset[0] = (kMarginY * luma_pitch + kMarginX) * bytes;
+    layout.plane_offset[1] = (luma_size + kMarginY / 2 * chroma_pitch + kMarginX / 2) * bytes;
     layout.plane_offset[2] = layout.plane_offset[1] + chroma_size * bytes;
     // Kernels may read a few samples past the last one.
     layout.frame_buffer_size = (luma_size + 2 * chroma_size + std::max<size_t>(chroma_pitch, 32)) * bytes;

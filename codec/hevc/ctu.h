@@ -64,7 +64,8 @@ inline bool picture_has_sao(const HEVRIX_CONTEXT* context) {
 void filter_ctu(HEVRIX_CONTEXT* context);
 constexpr int kFilterReach = 4;  // luma rows; half of that for 4:2:0 chroma
 
-// Margins of the picture being decoded, in luma samples. The columns may reach 64 samples beyond the picture.
+// Margins of the picture being decoded, in luma samples. The columns may reach into the side margins.
+constexpr int kMarginX = 64, kMarginY = 34;
 void extend_left(const HEVRIX_CONTEXT* context, int y0, int y1);
 void extend_right(const HEVRIX_CONTEXT* context, int y0, int y1);
 void extend_top_cols(const HEVRIX_CONTEXT* context, int x0, int x1);

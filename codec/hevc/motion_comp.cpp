@@ -10,7 +10,6 @@ namespace {
 
 constexpr int kIntermediateStride = 64;
 constexpr int kBlockStride = 72;  // samples, of the blocks with repeated edges
-constexpr int kMarginX = 64, kMarginY = 34;
 
 // How many samples the filters read before and after a block.
 constexpr int samples_before(int component) { return component ? 1 : 3; }

@@ -32,8 +32,8 @@ void finish_rows(HEVRIX_CONTEXT* context, int end) {
     if (!context->stats_mode) {
         extend_left(context, start, end);
         extend_right(context, start, end);
-        if (start == 0) extend_top_cols(context, -64, context->pic_width + 64);
-        if (end == context->pic_height) extend_bottom_cols(context, -64, context->pic_width + 64);
+        if (start == 0) extend_top_cols(context, -kMarginX, context->pic_width + kMarginX);
+        if (end == context->pic_height) extend_bottom_cols(context, -kMarginX, context->pic_width + kMarginX);
     }
     context->final_rows = end;
     progress_publish(context->cur_pic, 0, context->PicWidthInCtbsY, end - 1, PROGRESS_FINAL);

@@ -56,8 +56,8 @@ int decode_ctu_line_data(HEVRIX_CONTEXT* context, int y) {
     if (!context->stats_mode) {
         extend_left(context, start, end);
         extend_right(context, start, end);
-        if (y == 0) extend_top_cols(context, -64, context->pic_width + 64);
-        if (is_last) extend_bottom_cols(context, -64, context->pic_width + 64);
+        if (y == 0) extend_top_cols(context, -kMarginX, context->pic_width + kMarginX);
+        if (is_last) extend_bottom_cols(context, -kMarginX, context->pic_width + kMarginX);
     }
     if (y > 0) progress_wait(picture, width - 1, start - 1, PROGRESS_FINAL);
     progress_publish(picture, 0, width, end - 1, PROGRESS_FINAL);
