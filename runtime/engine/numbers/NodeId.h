@@ -7,6 +7,15 @@ namespace com::zq::qxm::node {
 
 // clang-format off
 enum : int32_t {
+    kVideoDecoder = 2,
+    kVideoGraph = 3,  // known to the layer string; no such node is built
+    kVideoOutlet = 101,
+    kAudioGraph = 202,
+    kAudioDecoder = 203,
+    kAudioOutlet = 301,
+    kFormater = 402,
+    kBasePlayer = 700,
+    kPlayer = 800,
 };
 // clang-format on
 
