@@ -7,6 +7,24 @@ namespace com::zq::qxm::error {
 
 // clang-format off
 enum : int32_t {
+    kWriteTimeout = -499792,
+    kReadTimeout = -499793,
+    kReceiveFailed = -499794,  // also a body that was cut short
+    kSendFailed = -499795,  // also a failed connect or TLS handshake
+    kNameNotResolved = -499799,
+    kHttpTooManyRedirects = -499890,
+    kHttpServerError = -499893,
+    kHttpOtherClientError = -499894,
+    kHttpNotFound = -499896,
+    kHttpForbidden = -499897,
+    kHttpUnauthorized = -499898,
+    kHttpBadRequest = -499899,
+    kVideoDecodeFailed = -499977,
+    kAudioDecodeFailed = -499978,
+    kAudioDecoderOpenFailed = -499981,
+    kDamagedStream = -499985,
+    kInvalidData = -1094995529,  // no known format at open
+    kProtocolNotFound = -1330794744,
 };
 // clang-format on
 
