@@ -7,6 +7,15 @@ namespace com::zq::qxm::notice {
 
 // clang-format off
 enum : int32_t {
+    kDemuxerVideoStall = 34,  // the gap, ms
+    kDemuxerAudioStall = 35,  // the gap, ms
+    kDecoderVideoStall = 36,  // the gap, ms
+    kDecoderAudioStall = 37,  // the gap, ms
+    kAudioDecodeErrors = 91,  // their number
+    kDemuxVideoStallMetric = 100,  // the gap, ms
+    kDemuxAudioStallMetric = 101,  // the gap, ms
+    kDecodeVideoStallMetric = 102,  // the gap, ms
+    kDecodeAudioStallMetric = 103,  // the gap, ms
 };
 // clang-format on
 
