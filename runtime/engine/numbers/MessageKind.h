@@ -26,6 +26,8 @@ enum : int32_t {
     kHurryTime = 16,
     kUnnamed = 17,
     kError = 18,
+    kHostSinkRefused = 20,
+    kDeviceOpened = 25,
     kLoopEnd = 27,
     kSpeedChange = 28,
     kRenderStall = 30,
@@ -37,10 +39,12 @@ enum : int32_t {
     kPtsBack = 37,
     kSubInfo = 38,
     kSeiNeedToNotify = 39,
+    kAudioPausedItself = 43,
     kRenderLiveStart = 44,
     kSecondFrame = 46,
     kFirstFrameAfterSurfaceChanged = 47,
     kFirstAVSyncFrame = 48,
+    kSyncTrace = 56,
     kLoopBack = 500,  // an operation that the player posts to its own loop
 };
 // clang-format on
