@@ -21,6 +21,7 @@ enum : int32_t {
     kHttpBadRequest = -499899,
     kVideoDecodeFailed = -499977,
     kAudioDecodeFailed = -499978,
+    kAudioFilterFailed = -499979,
     kAudioDecoderOpenFailed = -499981,
     kDamagedStream = -499985,
     kInvalidData = -1094995529,  // no known format at open
