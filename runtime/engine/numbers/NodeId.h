@@ -9,10 +9,15 @@ namespace com::zq::qxm::node {
 enum : int32_t {
     kVideoDecoder = 2,
     kVideoGraph = 3,  // known to the layer string; no such node is built
+    kSampleFilter = 5,
     kVideoOutlet = 101,
     kAudioGraph = 202,
     kAudioDecoder = 203,
     kAudioOutlet = 301,
+    kPoolableVoice = 306,
+    kReusableVoice = 308,
+    kDummyVoice = 309,
+    kSdl2Voice = 310,
     kFormater = 402,
     kBasePlayer = 700,
     kPlayer = 800,
