@@ -299,6 +299,7 @@ enum : uint32_t {
     kEnableVideoSoftwareDecoderFirst = 25196,  // int
     kNotifyCompletedImmediately = 25198,  // int
     kAvnosyncReportThres = 25199,  // int
+    kVodPlayer = 25202,  // int: 1 plays on demand and shows the first picture when prepared, 0 live
     kHttpKeepOriginHost = 25203,  // int
     kSetPcdnEnable = 25205,  // int
     kSetPcdnWatchThreshold = 25206,  // int
@@ -306,6 +307,7 @@ enum : uint32_t {
     kSetPcdnAndFlvAdaptEnable = 25208,  // int
     kEnableProtocolDowngrade = 25209,  // int
     kProtocolRetryTimes = 25210,  // int
+    kEnableCertVerify = 25211,  // int: 0 accepts any TLS peer
     kUdpRealSpeed = 25232,  // int
     kHurryMillisecond = 25233,  // int
     kSlowPlayMillisecond = 25234,  // int
@@ -317,6 +319,7 @@ enum : uint32_t {
     kMediaCodecAsyncEnable = 25256,  // int
     kQueryWinsize = 25257,  // int
     kEnableCpphevrixcodecOpt = 25265,  // int
+    kNotProgressive = 25270,  // int: 1 for interlaced video
     kEnableCppvvrixcodecOpt = 25275,  // int
     kDummySurfaceForbid = 25285,  // int
     kAudioRmsMonitorEnable = 25289,  // int
@@ -361,6 +364,10 @@ enum : uint32_t {
     kStallMetricsVideoEffectProcessStallThreshold = 25367,  // int
     kStallMetricsAudioRenderStallThreshold = 25368,  // int
     kStallMetricsVideoRenderStallThreshold = 25369,  // int
+    kLastAudioDemuxTime = 25371,  // int64: wall clock, ms
+    kLastVideoDemuxTime = 25372,  // int64: wall clock, ms
+    kLastAudioDecodeTime = 25373,  // int64: wall clock, ms
+    kLastVideoDecodeTime = 25374,  // int64: wall clock, ms
     kAsyncInitCodec = 25391,  // int
     kAudioLoudnessStrategy3MetaSmoothingCount = 25393,  // int
     kAudioLoudnessStrategy3DrcCompressorThreshold = 25394,  // int
@@ -374,8 +381,11 @@ enum : uint32_t {
     kVideoHardwareDecoderTransferfromGpu = 25408,  // int
     kAudioSourceRoute = 25413,  // int
     kAudioSourceAedScene = 25414,  // int
+    kThreadBindTypes = 25416,  // int: packed, a request for each kind of node
+    kThreadResetBindTypes = 25417,  // int: the same for pooled threads that go idle
     kRtcMaxJitterBufferDelay = 25427,  // int
     kDecryptionKey = 30002,  // string
+    kHttpHeaders = 30003,  // string: lines that end in CR LF
     kAudioEffectModelPath = 30007,  // string
     kAudioMetricModelPath = 30008,  // string
     kRtcProfileConfig = 30022,  // string
@@ -498,6 +508,7 @@ enum : uint32_t {
     kEnableTonalkitAlgoPosition3 = 46532,  // int
     kEnableTonalkitAlgoPosition4 = 46533,  // int
     kTimeOutMs = 49026,  // int
+    kListStopWakesAll = 49040,  // int, process-wide: 4 lets a list's stop wake every reader
     kDropFrameThreshold = 50301,  // int
 };
 // clang-format on
