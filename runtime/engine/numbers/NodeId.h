@@ -10,6 +10,7 @@ enum : int32_t {
     kVideoDecoder = 2,
     kVideoGraph = 3,  // known to the layer string; no such node is built
     kSampleFilter = 5,
+    kReserved = 7,  // has a stack size of its own, but no node
     kVideoOutlet = 101,
     kAudioGraph = 202,
     kAudioDecoder = 203,
