@@ -134,6 +134,7 @@ enum : uint32_t {
     kVoiceError = 302,  // int
     kOutletChangesTempo = 309,  // int
     kPacketMark = 336,  // int: carried by packets, not by their copies
+    kLoopsDone = 336,  // int: of the base player
     kPictureMark = 338,  // int: carried by raw pictures
     kSessionId = 350,  // int
     kVoiceSessionId = 351,  // int
