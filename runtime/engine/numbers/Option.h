@@ -582,7 +582,9 @@ enum : uint32_t {
     kEnableAudioChannelExpand = 46522,  // int
     kAudioChannelExpandPosition = 46523,  // int
     kAudioLeftRmsBigger = 46524,  // int
+    kChannelExpandRatio = 46524,  // float: as the engine reads it
     kAudioChannelExpandMixRatio = 46525,  // float
+    kChannelExpandSide = 46525,  // int: as the engine reads it
     kAudioChannelExpandProcessType = 46526,  // int
     kAudioChannelExpandOpenAnalyzeAudioFrame = 46527,  // int
     kAudioChannelExpandCalculateTime = 46528,  // float
