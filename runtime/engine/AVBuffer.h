@@ -17,7 +17,16 @@ public:
 // Has one owner at a time, who passes it on or calls release(). Holds an optional block of bytes.
 class AVBuffer : public AVValue {
 public:
-    explicit AVBuffer(int32_t kind = -1);
+    enum Kind : int32_t {
+        kPlain = -1,
+        kControl = 0,  // packs and parameters: key::kPackCode tells them apart
+        kVideoFrame = 1,
+        kAudioFrame = 2,
+        kPacket = 3,
+        kMessage = 4,
+    };
+
+    explicit AVBuffer(int32_t kind = kPlain);
     ~AVBuffer() override;
     AVBuffer(const AVBuffer&) = delete;
     AVBuffer& operator=(const AVBuffer&) = delete;

@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "runtime/engine/AVBuffer.h"
+#include "runtime/engine/AVNumbers.h"
 
 namespace com::zq::qxm {
 
@@ -59,12 +60,12 @@ private:
     } mPairs[N];
 };
 
-// Every pack answers its code as int value 95.
+// Every pack answers its code as key::kPackCode.
 class AVCtlPack0 : public AVBuffer {
 public:
-    static constexpr uint32_t kCodeKey = 95;
+    static constexpr uint32_t kCodeKey = key::kPackCode;
 
-    explicit AVCtlPack0(int32_t code) : AVBuffer(0), mCode(code) {}
+    explicit AVCtlPack0(int32_t code) : AVBuffer(kControl), mCode(code) {}
 
     int32_t getIntValue(uint32_t key, int32_t defaultValue) override {
         return keyId(key) == kCodeKey ? mCode : defaultValue;
@@ -191,8 +192,9 @@ private:
 // An engine message on its way to the nodes that it addresses.
 class AVMsgPack : public AVBuffer {
 public:
-    AVMsgPack(int32_t what, int32_t from, int32_t to, int32_t code, int32_t parameter) : AVBuffer(4) {
-        mValues.init(97, what, 98, to, 99, from, 100, code, 101, parameter);
+    AVMsgPack(int32_t what, int32_t from, int32_t to, int32_t code, int32_t parameter) : AVBuffer(kMessage) {
+        mValues.init(key::kMessageWhat, what, key::kMessageTo, to, key::kMessageFrom, from, key::kMessageCode,
+                     code, key::kMessageParameter, parameter);
     }
 
     int32_t getIntValue(uint32_t key, int32_t defaultValue) override {

@@ -11,6 +11,7 @@
 
 #include "runtime/engine/AVConfig.h"
 #include "runtime/engine/AVLogger.h"
+#include "runtime/engine/AVNumbers.h"
 
 namespace com::zq::qxm::utils {
 
@@ -205,7 +206,7 @@ private:
         return item;
     }
 
-    const bool mEnableAVListStop2 = AVConfig::getGlobalInt(49040, 0) == 4;
+    const bool mEnableAVListStop2 = AVConfig::getGlobalInt(option::kListStopWakesAll, 0) == 4;
 
     std::mutex mMutex;  // guards all below
     std::condition_variable mCondition;

@@ -110,7 +110,7 @@ void av_set_logger_enable_refactor(bool enable);
 void av_set_thread_name(const char* name);  // names the calling thread; the platform keeps 15 bytes
 
 // Formats a line of at most 511 bytes and hands it to the wrapper's text callback. Players hand out the
-// address of their wrapper reference as pointer value 174; nothing happens when it or the reference is null.
+// address of their wrapper reference as key::kLogCallback; nothing happens when it or the reference is null.
 [[gnu::format(printf, 4, 5)]] void av_log_to_callback(const plinthkit::RefPtr<AVOsWrapper>* holder, int level,
                                                       int flag, const char* format, ...);
 

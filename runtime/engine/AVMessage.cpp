@@ -1,44 +1,46 @@
 #include "runtime/engine/AVMessage.h"
 
+#include "runtime/engine/AVNumbers.h"
+
 namespace com::zq::qxm {
 
 const char* AVMessage::kindName(int32_t what) {
     switch (what) {
-        case 0: return "MsgIsInputerPrepared";
-        case 1: return "MsgIsFormaterPrepared";
-        case 2: return "MsgIsCodecPrepared";
-        case 3: return "MsgIsOutPrepared";
-        case 4: return "MsgIsOutletPrepared";
-        case 5: return "MsgIsEnableStream";
-        case 6: return "MsgIsEofStream";
-        case 7: return "MsgIsRenderStart";
-        case 8: return "MsgIsBufferSeekComplete";
-        case 9: return "MsgIsRenderSeekComplete";
-        case 10: return "MsgIsVideoSizeChange";
-        case 11: return "MsgIsBufferingStart";
-        case 12: return "MsgIsBufferingEnd";
-        case 13: return "MsgIsOpenDeviceFail";
-        case 14: return "MsgIsNotify";
-        case 15: return "MsgIsPaused";
-        case 16: return "MsgIsHurryTime";
-        case 17: return "";
-        case 18: return "MsgIsError";
-        case 27: return "MsgIsLoopEnd";
-        case 28: return "MsgIsSpeedChange";
-        case 30: return "MsgIsRenderStall";
-        case 31: return "MsgIsAudioRenderStart";
-        case 33: return "MsgIsSilenceDetected";
-        case 34: return "MsgIsMaskInfo";
-        case 35: return "MsgIsDemuxerStall";
-        case 36: return "MsgIsDecoderStall";
-        case 37: return "MsgIsPtsBack";
-        case 38: return "MsgIsSubInfo";
-        case 39: return "MsgIsSeiNeedToNotify";
-        case 44: return "MsgIsRenderLiveStart";
-        case 46: return "MsgIsSecondFrame";
-        case 47: return "MsgIsFirstFrameAfterSurfaceChanged";
-        case 48: return "MsgIsFirstAVSyncFrame";
-        case 500: return "MsgIsLoopBack";
+        case MessageKind::kInputerPrepared: return "MsgIsInputerPrepared";
+        case MessageKind::kFormaterPrepared: return "MsgIsFormaterPrepared";
+        case MessageKind::kCodecPrepared: return "MsgIsCodecPrepared";
+        case MessageKind::kOutPrepared: return "MsgIsOutPrepared";
+        case MessageKind::kOutletPrepared: return "MsgIsOutletPrepared";
+        case MessageKind::kEnableStream: return "MsgIsEnableStream";
+        case MessageKind::kEofStream: return "MsgIsEofStream";
+        case MessageKind::kRenderStart: return "MsgIsRenderStart";
+        case MessageKind::kBufferSeekComplete: return "MsgIsBufferSeekComplete";
+        case MessageKind::kRenderSeekComplete: return "MsgIsRenderSeekComplete";
+        case MessageKind::kVideoSizeChange: return "MsgIsVideoSizeChange";
+        case MessageKind::kBufferingStart: return "MsgIsBufferingStart";
+        case MessageKind::kBufferingEnd: return "MsgIsBufferingEnd";
+        case MessageKind::kOpenDeviceFail: return "MsgIsOpenDeviceFail";
+        case MessageKind::kNotify: return "MsgIsNotify";
+        case MessageKind::kPaused: return "MsgIsPaused";
+        case MessageKind::kHurryTime: return "MsgIsHurryTime";
+        case MessageKind::kUnnamed: return "";
+        case MessageKind::kError: return "MsgIsError";
+        case MessageKind::kLoopEnd: return "MsgIsLoopEnd";
+        case MessageKind::kSpeedChange: return "MsgIsSpeedChange";
+        case MessageKind::kRenderStall: return "MsgIsRenderStall";
+        case MessageKind::kAudioRenderStart: return "MsgIsAudioRenderStart";
+        case MessageKind::kSilenceDetected: return "MsgIsSilenceDetected";
+        case MessageKind::kMaskInfo: return "MsgIsMaskInfo";
+        case MessageKind::kDemuxerStall: return "MsgIsDemuxerStall";
+        case MessageKind::kDecoderStall: return "MsgIsDecoderStall";
+        case MessageKind::kPtsBack: return "MsgIsPtsBack";
+        case MessageKind::kSubInfo: return "MsgIsSubInfo";
+        case MessageKind::kSeiNeedToNotify: return "MsgIsSeiNeedToNotify";
+        case MessageKind::kRenderLiveStart: return "MsgIsRenderLiveStart";
+        case MessageKind::kSecondFrame: return "MsgIsSecondFrame";
+        case MessageKind::kFirstFrameAfterSurfaceChanged: return "MsgIsFirstFrameAfterSurfaceChanged";
+        case MessageKind::kFirstAVSyncFrame: return "MsgIsFirstAVSyncFrame";
+        case MessageKind::kLoopBack: return "MsgIsLoopBack";
         default: return "not find";
     }
 }

@@ -5,13 +5,15 @@
 #include <utility>
 
 #include "runtime/engine/AVBuffer.h"
+#include "runtime/engine/AVNumbers.h"
 
 namespace com::zq::qxm {
 
 // Callers build one on their stack and call releaseObject() after the post or send: a message that was
 // accepted has lost its payload by then, a refused one still owns it.
 struct AVMessage {
-    static constexpr int32_t kNotify = 14;        // delivered at once, on the thread that posts it
+    static constexpr int32_t kNotify =
+        MessageKind::kNotify;                     // delivered at once, on the thread that posts it
     static constexpr int32_t kQuit = 0x0FFFFFFF;  // ends the loop
     static constexpr int32_t kEveryNode = 0x0FFFFFFF;
 

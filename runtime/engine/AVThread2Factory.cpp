@@ -5,6 +5,7 @@
 
 #include "runtime/engine/AVLogger.h"
 #include "runtime/engine/AVMetrics.h"
+#include "runtime/engine/AVNumbers.h"
 #include "runtime/engine/AVThread2Pool.h"
 #include "runtime/engine/QxGlobalConfig.h"
 #include "runtime/engine/ThreadPool.h"
@@ -15,19 +16,17 @@ namespace {
 
 constexpr char kLogFile[] = "av_thread2_factory";
 
-constexpr int32_t kPlayerWrapper = 800;  // its source id
-
 int32_t stackSizeKey(int32_t sourceId) {
     switch (sourceId) {
-        case 2: return QxGlobalConfig::kVideoDecoderStack;
-        case 7: return QxGlobalConfig::kUnusedNodeStack;
-        case 101: return QxGlobalConfig::kVideoOutletStack;
-        case 202: return QxGlobalConfig::kAudioGraphStack;
-        case 203: return QxGlobalConfig::kAudioDecoderStack;
-        case 301: return QxGlobalConfig::kAudioOutletStack;
-        case 402: return QxGlobalConfig::kFormaterStack;
-        case 700: return QxGlobalConfig::kBasePlayerStack;
-        case kPlayerWrapper: return QxGlobalConfig::kPlayerWrapperStack;
+        case node::kVideoDecoder: return QxGlobalConfig::kVideoDecoderStack;
+        case node::kReserved: return QxGlobalConfig::kUnusedNodeStack;
+        case node::kVideoOutlet: return QxGlobalConfig::kVideoOutletStack;
+        case node::kAudioGraph: return QxGlobalConfig::kAudioGraphStack;
+        case node::kAudioDecoder: return QxGlobalConfig::kAudioDecoderStack;
+        case node::kAudioOutlet: return QxGlobalConfig::kAudioOutletStack;
+        case node::kFormater: return QxGlobalConfig::kFormaterStack;
+        case node::kBasePlayer: return QxGlobalConfig::kBasePlayerStack;
+        case node::kPlayer: return QxGlobalConfig::kPlayerWrapperStack;
         default: return QxGlobalConfig::kOtherNodeStack;
     }
 }
@@ -36,7 +35,7 @@ int32_t stackSizeKey(int32_t sourceId) {
 int32_t requestField(AVSource* node) {
     const int32_t kind = node->getMediaKind();
     switch (node->nodeClass()) {
-        case AVSource::kPlayer: return node->sourceId() == kPlayerWrapper ? 7 : 5;
+        case AVSource::kPlayer: return node->sourceId() == node::kPlayer ? 7 : 5;
         case AVSource::kFormater: return 6;
         case AVSource::kCodec: return kind == AVSource::kVideo ? 4 : kind == AVSource::kAudio ? 3 : -1;
         case AVSource::kAudioGraph: return 2;
@@ -62,7 +61,7 @@ bool isCritical(const AVSource* node) {
 
 int32_t AVThread2Factory::threadStackSize(AVSource* node) {
     const int32_t sourceId = node ? node->sourceId() : 0;
-    const bool isVodPlayer = node && node->getIntValue(25202, 1) == 1;
+    const bool isVodPlayer = node && node->getIntValue(option::kVodPlayer, 1) == 1;
     const int32_t packed =
         getGlobalIntValue(node ? stackSizeKey(sourceId) : QxGlobalConfig::kOtherNodeStack, 0);
     const int32_t specified = (packed >> (isVodPlayer ? 0 : 12) & 0xFFF) * 1024;
@@ -79,7 +78,7 @@ AVThread2FactoryImpl::AVThread2FactoryImpl(AVValue& player)
     : mEnableThreadPool(getGlobalIntValue(QxGlobalConfig::kThreadFlags, 0) & QxGlobalConfig::kPoolThreads),
       mEnableThreadResourcePool(getGlobalIntValue(QxGlobalConfig::kThreadPoolKind, 0) == 2) {
     plinthkit::RefDyn<AVOsWrapper> wrapper;
-    player.getRefValue(175, &wrapper);
+    player.getRefValue(key::kOsWrapper, &wrapper);
     mOsWrapper = wrapper.ref();
     AV_LOG(2, this, "mEnableThreadPool: %d, mEnableThreadResourcePool: %d", mEnableThreadPool,
            mEnableThreadResourcePool);
@@ -94,19 +93,19 @@ void AVThread2FactoryImpl::createThread(Strong<Thread2>& out, Strong<AVBaseProce
     config.name = buildThreadName(name);
     bool critical = false;
     if (node) {
-        const int32_t enable = node->getIntValue(976, 0);
+        const int32_t enable = node->getIntValue(key::kThreadPriorityEnabled, 0);
         if (enable >= 1) {
-            const int32_t value = node->getIntValue(977, -1);
-            const int32_t lite = node->getIntValue(1011, -1);
+            const int32_t value = node->getIntValue(key::kThreadPriorities, -1);
+            const int32_t lite = node->getIntValue(key::kThreadPriorityLite, -1);
             trace.append("vvrixThreadPriority enable:%d,value:%x,lite:%d", enable, value, lite);
             config.priority = decodePriority(node, value, lite);
-        } else if (node->getIntValue(25252, 0) >= 1) {
-            const int32_t value = node->getIntValue(25347, 0);
+        } else if (node->getIntValue(option::kEnableThreadPriority, 0) >= 1) {
+            const int32_t value = node->getIntValue(option::kThreadPriorityValue, 0);
             trace.append("vvrixThreadPriority value:%x", value);
             config.priority = decodePriority(node, value, 0);
         }
-        config.bindType = decodeBindType(node, node->getIntValue(25416, 0));
-        config.resetBindType = decodeBindType(node, node->getIntValue(25417, 0));
+        config.bindType = decodeBindType(node, node->getIntValue(option::kThreadBindTypes, 0));
+        config.resetBindType = decodeBindType(node, node->getIntValue(option::kThreadResetBindTypes, 0));
         critical = isCritical(node);
     }
     trace.append("stack size:%d, thread priority:%d, bind type:%d, reset bind type:%d, name:%s, critical:%d",
@@ -166,13 +165,13 @@ int32_t AVThread2FactoryImpl::decodeBindType(AVSource* node, uint32_t packed) {
 int32_t ThreadHandle::create(AVSource* node, const Strong<AVBaseProcessor>& processor, const char* name) {
     if (!node) return -1;
     plinthkit::RefDyn<AVThread2Factory> factory;
-    node->getRefValue(223, &factory);
+    node->getRefValue(key::kThreadFactory, &factory);
     if (!factory) return -1;
     waitFinished();
     factory->createThread(mThread, processor, node, name);
     int32_t result = mThread->start();
     plinthkit::RefDyn<AVMetrics> metrics;
-    node->getRefValue(177, &metrics);
+    node->getRefValue(key::kMetrics, &metrics);
     if (metrics && result != -1) {
         ++metrics->threadTotalCount;
         if (result == PoolThread::kReused) ++metrics->threadReuseCount;

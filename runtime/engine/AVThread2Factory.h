@@ -7,7 +7,7 @@
 
 namespace com::zq::qxm {
 
-// A player answers its factory as reference value 223.
+// A player answers its factory as key::kThreadFactory.
 class AVThread2Factory : public Thread2Env {
 public:
     // Stores a thread that hasn't been started. Without a node it gets no requests and no pool.

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "runtime/engine/AVLogger.h"
+#include "runtime/engine/AVNumbers.h"
 
 extern "C" {
 #include <libavutil/frame.h>
@@ -52,23 +53,23 @@ int FFFrameBuffer::release() {
 
 int32_t* FFFrameBuffer::intField(uint32_t id) {
     switch (id) {
-        case 2: return &mMediaType;
-        case 3: return &mStreamIndex;
-        case 71: return &mDataSize;
-        case 93: return &mSerial;
-        case 274: return &mFrameCounter;
-        case 280: return &mKey280;
-        case 803: return &mKey803;
-        case 900: return &mKey900;
+        case key::kMediaType: return &mMediaType;
+        case key::kStreamIndex: return &mStreamIndex;
+        case key::kDataSize: return &mDataSize;
+        case key::kSerial: return &mSerial;
+        case key::kFrameCounter: return &mFrameCounter;
+        case key::kFrameTag: return &mFrameTag;
+        case key::kFrameMark: return &mFrameMark;
+        case key::kSourceTag: return &mSourceTag;
         default: return nullptr;
     }
 }
 
 int64_t* FFFrameBuffer::int64Field(uint32_t id) {
     switch (id) {
-        case 64: return mFrame ? &mFrame->pts : nullptr;
-        case 771: return &mKey771;
-        case 874: return &mKey874;
+        case key::kPts: return mFrame ? &mFrame->pts : nullptr;
+        case key::kFrameTimeTag: return &mFrameTimeTag;
+        case key::kSourceTimeTag: return &mSourceTimeTag;
         default: return nullptr;
     }
 }
@@ -76,49 +77,49 @@ int64_t* FFFrameBuffer::int64Field(uint32_t id) {
 int32_t FFFrameBuffer::getIntValue(uint32_t key, int32_t defaultValue) {
     if (mFrame) {
         switch (keyId(key)) {
-            case 200: return mFrame->colorspace;
-            case 201: return mFrame->color_primaries;
-            case 202: return mFrame->color_trc;
-            case 300: return mFrame->pict_type;
-            case 1214: return mFrame->color_range;
+            case key::kColorSpace: return mFrame->colorspace;
+            case key::kColorPrimaries: return mFrame->color_primaries;
+            case key::kColorTransfer: return mFrame->color_trc;
+            case key::kPictureType: return mFrame->pict_type;
+            case key::kColorRange: return mFrame->color_range;
         }
     }
     return AVFieldBuffer::getIntValue(key, defaultValue);
 }
 
 int64_t FFFrameBuffer::getInt64Value(uint32_t key, int64_t defaultValue) {
-    if (mFrame && keyId(key) == 65) return mFrame->pkt_dts;
+    if (mFrame && keyId(key) == key::kDts) return mFrame->pkt_dts;
     return AVFieldBuffer::getInt64Value(key, defaultValue);
 }
 
 void* FFFrameBuffer::getPtrValue(uint32_t key) {
-    const uint32_t plane = keyId(key) - 261;
+    const uint32_t plane = keyId(key) - key::kPlane0;
     return mFrame && plane < AV_NUM_DATA_POINTERS ? mFrame->data[plane] : nullptr;
 }
 
 int32_t FFVideoBuffer::getIntValue(uint32_t key, int32_t defaultValue) {
     const uint32_t id = keyId(key);
-    if (id == 2) return 0;
+    if (id == key::kMediaType) return 0;
     if (mFrame) {
         switch (id) {
-            case 14: return mFrame->width;
-            case 15: return mFrame->height;
-            case 31: return toEnginePixelFormat(mFrame->format, -1);
-            case 67:
-            case 68:
-            case 69:
-            case 70: return mFrame->linesize[id - 67];
+            case key::kWidth: return mFrame->width;
+            case key::kHeight: return mFrame->height;
+            case key::kPixelFormat: return toEnginePixelFormat(mFrame->format, -1);
+            case key::kLineSize0:
+            case key::kLineSize1:
+            case key::kLineSize2:
+            case key::kLineSize3: return mFrame->linesize[id - key::kLineSize0];
         }
     }
     return FFFrameBuffer::getIntValue(key, defaultValue);
 }
 
 void* FFVideoBuffer::getPtrValue(uint32_t key) {
-    return keyId(key) == 217 ? mExtra : FFFrameBuffer::getPtrValue(key);
+    return keyId(key) == key::kFrameExtra ? mExtra : FFFrameBuffer::getPtrValue(key);
 }
 
 int FFVideoBuffer::setPtrValue(uint32_t key, void* value) {
-    if (keyId(key) != 217) return -1;
+    if (keyId(key) != key::kFrameExtra) return -1;
     mExtra = value;
     return 0;
 }
@@ -140,21 +141,21 @@ void FFAudioBuffer::freeOwnedData() {
 
 int32_t* FFAudioBuffer::intField(uint32_t id) {
     switch (id) {
-        case 990: return &mSpeedChangeMark;
-        case 991: return &mSpeedChangeTime;
+        case key::kSpeedChangeMark: return &mSpeedChangeMark;
+        case key::kSpeedChangeTime: return &mSpeedChangeTime;
         default: return FFFrameBuffer::intField(id);
     }
 }
 
 int32_t FFAudioBuffer::getIntValue(uint32_t key, int32_t defaultValue) {
     const uint32_t id = keyId(key);
-    if (id == 2) return 1;
+    if (id == key::kMediaType) return 1;
     if (mFrame) {
         switch (id) {
-            case 49: return mFrame->format;
-            case 50: return mFrame->nb_samples;
-            case 51: return mFrame->ch_layout.nb_channels;
-            case 62: return mFrame->sample_rate;
+            case key::kSampleFormat: return mFrame->format;
+            case key::kSamplesPerFrame: return mFrame->nb_samples;
+            case key::kChannels: return mFrame->ch_layout.nb_channels;
+            case key::kSampleRate: return mFrame->sample_rate;
         }
     }
     return FFFrameBuffer::getIntValue(key, defaultValue);
@@ -162,22 +163,22 @@ int32_t FFAudioBuffer::getIntValue(uint32_t key, int32_t defaultValue) {
 
 int FFAudioBuffer::setIntValue(uint32_t key, int32_t value) {
     switch (keyId(key)) {
-        case 53: return applyChannels(value);
-        case 63:
-        case 250: return 0;  // accepted, but no operation reads them
-        case 888: mOwnsData = value > 0; return 0;
+        case key::kChannelOperation: return applyChannels(value);
+        case key::kAudioFrameTag:
+        case key::kAudioFrameMark: return 0;  // accepted, but no operation reads them
+        case key::kOwnsSamples: mOwnsData = value > 0; return 0;
         default: return FFFrameBuffer::setIntValue(key, value);
     }
 }
 
 int FFAudioBuffer::getFloatValue(uint32_t key, void* out, size_t size) {
-    if (keyId(key) != 257 || !out || size != sizeof(mSpeed)) return -1;
+    if (keyId(key) != key::kSpeed || !out || size != sizeof(mSpeed)) return -1;
     memcpy(out, &mSpeed, sizeof(mSpeed));
     return 0;
 }
 
 int FFAudioBuffer::setFloatValue(uint32_t key, const void* data, size_t size) {
-    if (keyId(key) != 257 || !data || size != sizeof(mSpeed)) return -1;
+    if (keyId(key) != key::kSpeed || !data || size != sizeof(mSpeed)) return -1;
     memcpy(&mSpeed, data, sizeof(mSpeed));
     return 0;
 }
@@ -237,30 +238,30 @@ int FFAudioBuffer::handlePackedAudio(int32_t operation) {
 
 int32_t* YUVBuffer::intField(uint32_t id) {
     switch (id) {
-        case 2: return &mMediaType;
-        case 3: return &mStreamIndex;
-        case 14: return &mWidth;
-        case 15: return &mHeight;
-        case 31: return &mPixelFormat;
-        case 32: return &mRotation;
-        case 67:
-        case 68:
-        case 69:
-        case 70: return &mLineSizes[id - 67];
-        case 93: return &mSerial;
-        case 246: return &mKey246;
-        case 338: return &mKey338;
-        case 771: return &mKey771;
-        case 900: return &mKey900;
+        case key::kMediaType: return &mMediaType;
+        case key::kStreamIndex: return &mStreamIndex;
+        case key::kWidth: return &mWidth;
+        case key::kHeight: return &mHeight;
+        case key::kPixelFormat: return &mPixelFormat;
+        case key::kRotation: return &mRotation;
+        case key::kLineSize0:
+        case key::kLineSize1:
+        case key::kLineSize2:
+        case key::kLineSize3: return &mLineSizes[id - key::kLineSize0];
+        case key::kSerial: return &mSerial;
+        case key::kContentTag: return &mContentTag;
+        case key::kPictureMark: return &mPictureMark;
+        case key::kFrameTimeTag: return &mFrameTimeTag;
+        case key::kSourceTag: return &mSourceTag;
         default: return nullptr;
     }
 }
 
 int64_t* YUVBuffer::int64Field(uint32_t id) {
     switch (id) {
-        case 64: return &mPtsMs;
-        case 73: return &mDurationMs;
-        case 874: return &mKey874;
+        case key::kPts: return &mPtsMs;
+        case key::kFrameDurationMs: return &mDurationMs;
+        case key::kSourceTimeTag: return &mSourceTimeTag;
         default: return nullptr;
     }
 }
@@ -269,11 +270,15 @@ int YUVBuffer::copyFrom(AVBuffer* source) {
     if (!source || source == this) return 0;
     AVFieldBuffer::copyFrom(source);
     // Here a value that the source doesn't answer becomes -1, all but the pixel format.
-    for (const uint32_t key : {2, 3, 14, 15, 32, 67, 68, 69, 70, 93, 246, 338, 771, 900}) {
-        *intField(key) = source->getIntValue(key, -1);
+    for (const uint32_t id :
+         {key::kMediaType, key::kStreamIndex, key::kWidth, key::kHeight, key::kRotation, key::kLineSize0,
+          key::kLineSize1, key::kLineSize2, key::kLineSize3, key::kSerial, key::kContentTag,
+          key::kPictureMark, key::kFrameTimeTag, key::kSourceTag}) {
+        *intField(id) = source->getIntValue(id, -1);
     }
-    mPixelFormat = source->getIntValue(31, mPixelFormat);
-    for (const uint32_t key : {64, 73, 874}) *int64Field(key) = source->getInt64Value(key, -1);
+    mPixelFormat = source->getIntValue(key::kPixelFormat, mPixelFormat);
+    for (const uint32_t id : {key::kPts, key::kFrameDurationMs, key::kSourceTimeTag})
+        *int64Field(id) = source->getInt64Value(id, -1);
     return 0;
 }
 

@@ -42,8 +42,8 @@ private:
     int32_t mSerial = 0;
     int32_t mFrameCounter = 0;
     // Values that this layer only carries.
-    int32_t mKey280 = 0, mKey803 = 0, mKey900 = -1;
-    int64_t mKey771 = 0, mKey874 = -1;
+    int32_t mFrameTag = 0, mFrameMark = 0, mSourceTag = -1;
+    int64_t mFrameTimeTag = 0, mSourceTimeTag = -1;
 };
 
 class FFVideoBuffer final : public FFFrameBuffer {
@@ -92,7 +92,7 @@ private:
 // A raw picture in the buffer's own block.
 class YUVBuffer final : public AVFieldBuffer {
 public:
-    YUVBuffer() : AVFieldBuffer(1) {}
+    YUVBuffer() : AVFieldBuffer(kVideoFrame) {}
     int copyFrom(AVBuffer* source) override;
 
 protected:
@@ -108,8 +108,8 @@ private:
     int32_t mStreamIndex = 0;
     int32_t mSerial = 0;
     int64_t mPtsMs = 0, mDurationMs = 0;
-    int32_t mKey246 = 0, mKey338 = 0, mKey771 = 0, mKey900 = -1;
-    int64_t mKey874 = -1;
+    int32_t mContentTag = 0, mPictureMark = 0, mFrameTimeTag = 0, mSourceTag = -1;
+    int64_t mSourceTimeTag = -1;
 };
 
 }  // namespace com::zq::qxm

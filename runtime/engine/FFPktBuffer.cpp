@@ -1,5 +1,7 @@
 #include "runtime/engine/FFPktBuffer.h"
 
+#include "runtime/engine/AVNumbers.h"
+
 extern "C" {
 #include <libavcodec/packet.h>
 }
@@ -9,11 +11,16 @@ namespace com::zq::qxm::player {
 namespace {
 
 // The bit that a key of its own reads and writes in the flags; 0 for other keys.
-int32_t flagBit(uint32_t id) { return id == 881 ? 1 : id == 649 ? 2 : id == 1138 ? 4 : 0; }
+int32_t flagBit(uint32_t id) {
+    return id == key::kPacketFlagBit0   ? 1
+           : id == key::kPacketFlagBit1 ? 2
+           : id == key::kPacketFlagBit2 ? 4
+                                        : 0;
+}
 
 }  // namespace
 
-FFPktBuffer::FFPktBuffer() : AVFieldBuffer(3), mPacket(av_packet_alloc()) {}
+FFPktBuffer::FFPktBuffer() : AVFieldBuffer(kPacket), mPacket(av_packet_alloc()) {}
 
 FFPktBuffer::~FFPktBuffer() { av_packet_free(&mPacket); }
 
@@ -55,46 +62,49 @@ void FFPktBuffer::copyTo(AVBuffer* target) { target->copyFrom(this); }
 int FFPktBuffer::copyFrom(AVBuffer* source) {
     if (!source || source == this) return 0;
     AVFieldBuffer::copyFrom(source);
-    if (const auto* packet = static_cast<const AVPacket*>(source->getPtrValue(76))) {
+    if (const auto* packet = static_cast<const AVPacket*>(source->getPtrValue(key::kPacket))) {
         if (!mPacket) mPacket = av_packet_alloc();
         av_packet_unref(mPacket);
         av_packet_ref(mPacket, packet);
         findSideData();
     }
-    for (const uint32_t key : {2, 5, 31, 93, 200, 201, 202, 255}) {
-        *intField(key) = source->getIntValue(key, -1);
+    for (const uint32_t id : {key::kMediaType, key::kCodecId, key::kPixelFormat, key::kSerial,
+                              key::kColorSpace, key::kColorPrimaries, key::kColorTransfer, key::kPacketTag}) {
+        *intField(id) = source->getIntValue(id, -1);
     }
-    mFlags = source->getIntValue(30, -1);
-    mKey874 = source->getInt64Value(874, -1);
+    mFlags = source->getIntValue(key::kFlags, -1);
+    mSourceTimeTag = source->getInt64Value(key::kSourceTimeTag, -1);
     return 0;
 }
 
 int32_t* FFPktBuffer::intField(uint32_t id) {
     switch (id) {
-        case 2: return &mMediaType;
-        case 5: return &mCodecId;
-        case 31: return &mPixelFormat;
-        case 93: return &mSerial;
-        case 200: return &mColorSpace;
-        case 201: return &mColorPrimaries;
-        case 202: return &mColorTransfer;
-        case 255: return &mKey255;
-        case 336: return &mKey336;
+        case key::kMediaType: return &mMediaType;
+        case key::kCodecId: return &mCodecId;
+        case key::kPixelFormat: return &mPixelFormat;
+        case key::kSerial: return &mSerial;
+        case key::kColorSpace: return &mColorSpace;
+        case key::kColorPrimaries: return &mColorPrimaries;
+        case key::kColorTransfer: return &mColorTransfer;
+        case key::kPacketTag: return &mPacketTag;
+        case key::kPacketMark: return &mPacketMark;
         default: return nullptr;
     }
 }
 
-int64_t* FFPktBuffer::int64Field(uint32_t id) { return id == 874 ? &mKey874 : nullptr; }
+int64_t* FFPktBuffer::int64Field(uint32_t id) {
+    return id == key::kSourceTimeTag ? &mSourceTimeTag : nullptr;
+}
 
 int32_t FFPktBuffer::getIntValue(uint32_t key, int32_t defaultValue) {
     const uint32_t id = keyId(key);
     if (const int32_t bit = flagBit(id)) return (mFlags & bit) != 0;
     switch (id) {
-        case 3: return mMediaType;
-        case 4: return mPacket ? mPacket->stream_index : defaultValue;
-        case 30: return mFlags;
-        case 72: return mPacket ? mPacket->flags : defaultValue;
-        case 78: return mSideDataSize;
+        case key::kStreamIndex: return mMediaType;
+        case key::kSourceStreamIndex: return mPacket ? mPacket->stream_index : defaultValue;
+        case key::kFlags: return mFlags;
+        case key::kPacketFlags: return mPacket ? mPacket->flags : defaultValue;
+        case key::kSideDataSize: return mSideDataSize;
         default: return AVFieldBuffer::getIntValue(key, defaultValue);
     }
 }
@@ -109,10 +119,10 @@ int FFPktBuffer::setIntValue(uint32_t key, int32_t value) {
 int64_t FFPktBuffer::getInt64Value(uint32_t key, int64_t defaultValue) {
     if (mPacket) {
         switch (keyId(key)) {
-            case 64: return mPacket->pts;
-            case 65: return mPacket->dts;
-            case 73: return mPacket->duration;
-            case 74: return mPacket->pos;
+            case key::kPts: return mPacket->pts;
+            case key::kDts: return mPacket->dts;
+            case key::kFrameDurationMs: return mPacket->duration;
+            case key::kPacketPosition: return mPacket->pos;
         }
     }
     return AVFieldBuffer::getInt64Value(key, defaultValue);
@@ -120,15 +130,15 @@ int64_t FFPktBuffer::getInt64Value(uint32_t key, int64_t defaultValue) {
 
 void* FFPktBuffer::getPtrValue(uint32_t key) {
     switch (keyId(key)) {
-        case 76: return mPacket;
-        case 77: return mSideData;
-        case 289: return &mPairs;
+        case key::kPacket: return mPacket;
+        case key::kSideData: return mSideData;
+        case key::kPacketPairs: return &mPairs;
         default: return nullptr;
     }
 }
 
 int FFPktBuffer::setPtrValue(uint32_t key, void* value) {
-    if (keyId(key) != 289) return -1;
+    if (keyId(key) != key::kPacketPairs) return -1;
     mPairs = value ? *static_cast<const std::vector<Pair>*>(value) : std::vector<Pair>();
     return 0;
 }

@@ -12,7 +12,7 @@ namespace com::zq::qxm::player {
 // Owns a packet. release() drops the packet's content and keeps its shell for the next use.
 class FFPktBuffer final : public AVFieldBuffer {
 public:
-    // What pointer value 289 holds a list of.
+    // What key::kPacketPairs holds a list of.
     struct Pair {
         int64_t value;
         uint8_t flag;
@@ -24,7 +24,7 @@ public:
     void* data() override;
     const void* data() const override;
     int64_t size() const override;
-    // Takes over another packet. Its caller has taken the present one out with pointer value 76 and owns it
+    // Takes over another packet. Its caller has taken the present one out with key::kPacket and owns it
     // now.
     int setData(void* packet, uint64_t size) override;
     int release() override;
@@ -37,7 +37,7 @@ public:
     int setIntValue(uint32_t key, int32_t value) override;
     int64_t getInt64Value(uint32_t key, int64_t defaultValue) override;
     void* getPtrValue(uint32_t key) override;
-    int setPtrValue(uint32_t key, void* value) override;  // 289 copies the list
+    int setPtrValue(uint32_t key, void* value) override;  // key::kPacketPairs copies the list
 
 protected:
     int32_t* intField(uint32_t id) override;
@@ -57,8 +57,8 @@ private:
     int32_t mColorSpace = -1, mColorPrimaries = -1, mColorTransfer = -1;
     // Values that this layer only carries.
     int32_t mFlags = 0;
-    int32_t mKey255 = 0, mKey336 = 0;
-    int64_t mKey874 = -1;
+    int32_t mPacketTag = 0, mPacketMark = 0;
+    int64_t mSourceTimeTag = -1;
     std::vector<Pair> mPairs;
 };
 

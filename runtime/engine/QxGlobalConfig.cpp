@@ -1,5 +1,7 @@
 #include "runtime/engine/QxGlobalConfig.h"
 
+#include <algorithm>
+
 #include "runtime/engine/AVLogger.h"
 
 namespace com::zq::qxm {
@@ -11,23 +13,13 @@ constexpr char kLogFile[] = "qx_global_config";
 }  // namespace
 
 QxGlobalConfig::QxGlobalConfig() {
-    mInts[2] = 32;
-    mInts[9] = 1;
+    mInts[kHostValue] = 32;
+    mInts[kVoicePoolSize] = 1;
 }
 
 bool QxGlobalConfig::isKnown(int32_t key) {
-    switch (key) {
-        case 4:
-        case 10:
-        case 11:
-        case 12:
-        case 13:
-        case 15:
-        case 24:
-        case 25:
-        case 32: return false;
-        default: return key >= 1 && key <= 71;
-    }
+    constexpr int32_t kWithoutSlot[] = {4, 10, 11, 12, 13, 15, 24, 25, 32};
+    return key >= 1 && key <= kSampleFilterPooling && std::ranges::count(kWithoutSlot, key) == 0;
 }
 
 int32_t QxGlobalConfig::getIntValue(int32_t key, int32_t defaultValue) const {
@@ -49,10 +41,10 @@ void QxGlobalConfig::setIntValue(int32_t key, int32_t value) {
     }
     mInts[key] = value;
     switch (key) {
-        case 6: AV_LOG(3, this, "playerConfig sGlobalMute:%d", value); break;
-        case 16: AV_LOG(3, this, "playerConfig sTestDeviceAfterPause:%d", value); break;
-        case 33: AV_LOG(2, this, "GbKeyEnableOptimizeMemorySI:%d", value); break;
-        case 56: av_set_logger_enable_refactor(value == 1); break;
+        case kGlobalMute: AV_LOG(3, this, "playerConfig sGlobalMute:%d", value); break;
+        case kTestDeviceAfterPause: AV_LOG(3, this, "playerConfig sTestDeviceAfterPause:%d", value); break;
+        case kOptimizeMemory: AV_LOG(2, this, "GbKeyEnableOptimizeMemorySI:%d", value); break;
+        case kLoggerRefactor: av_set_logger_enable_refactor(value == 1); break;
     }
 }
 

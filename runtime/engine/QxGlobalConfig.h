@@ -13,15 +13,23 @@ namespace com::zq::qxm {
 
 class QxGlobalConfig {
 public:
-    // The keys that the engine runtime reads.
+    // The keys that the engine reads.
     enum Key : int32_t {
+        kHostValue = 2,  // kept for the host; starts at 32
+        kDirectSend = 3,
+        kGlobalMute = 6,
+        kEnableGlobalMute = 7,
+        kVoicePoolSize = 9,
+        kTestDeviceAfterPause = 16,
         kUseFallbackStackSize = 19,
         kFallbackStackSize = 20,  // bytes
         kThreadFlags = 30,        // ThreadFlag bits, can be set once
         kThreadPoolSize = 31,
+        kOptimizeMemory = 33,   // bits for the voice pool
         kThreadPoolKind = 36,   // 2: the resource pool
         kEnableSlicePool = 37,  // bit 0: messages, bit 1: packets
         kMessageSlicePoolSize = 38,
+        kPacketSlicePoolSize = 39,
         kExpireIntervalMs = 40,
         kEnableMemoryPool = 41,
         kVideoOutletStack = 42,  // 42 to 49, 54 and 55: stack sizes by kind of node
@@ -34,8 +42,13 @@ public:
         kPlayerWrapperStack = 49,
         kAudioGraphStack = 54,
         kOtherNodeStack = 55,
+        kLoggerRefactor = 56,
+        kEffectParameterPending = 58,
         kEnableBufferReuse = 60,
         kMemoryPoolBlockSize = 66,  // thousands of bytes
+        kEnableRegisterCache = 67,
+        kMaxEqualVoices = 68,
+        kSampleFilterPooling = 71,  // 2 shares the process-wide pool
     };
     enum ThreadFlag : int32_t {
         kPoolThreads = 1,

@@ -1,5 +1,7 @@
 #include "runtime/engine/StreamParameter.h"
 
+#include "runtime/engine/AVSource.h"
+
 #include <cstring>
 
 namespace com::zq::qxm::player {
@@ -13,37 +15,37 @@ constexpr int kNoSource = 1, kSelf = 0;
 
 int32_t* StreamParameter::intField(uint32_t id) {
     switch (id) {
-        case 2: return &mMediaType;
-        case 3: return &mIndex;
-        case 5: return &mCodecId;
-        case 30: return &mFlags;
-        case 33: return &mKey33;
-        case 40: return &mLevel;
-        case 71: return &mKey71;
-        case 95: return &mKey95;
-        case 137: return &mBitsPerRawSample;
-        case 138: return &mBitsPerCodedSample;
-        case 139: return &mKey139;
-        case 260: return &mKey260;
+        case key::kMediaType: return &mMediaType;
+        case key::kStreamIndex: return &mIndex;
+        case key::kCodecId: return &mCodecId;
+        case key::kFlags: return &mFlags;
+        case key::kProfile: return &mProfile;
+        case key::kLevel: return &mLevel;
+        case key::kDataSize: return &mDataSize;
+        case key::kPackCode: return &mPackCode;
+        case key::kBitsPerRawSample: return &mBitsPerRawSample;
+        case key::kBitsPerCodedSample: return &mBitsPerCodedSample;
+        case key::kBlockAlign: return &mBlockAlign;
+        case key::kStreamTag: return &mStreamTag;
         default: return RefParameter::intField(id);
     }
 }
 
 int64_t* StreamParameter::int64Field(uint32_t id) {
     switch (id) {
-        case 41: return &mKey41;
-        case 45: return &mKey45;
-        case 48: return &mKey48;
-        case 73: return &mFrameDurationMs;
+        case key::kBitrate: return &mBitrate;
+        case key::kStartTimeMs: return &mStartTimeMs;
+        case key::kDurationMs: return &mDurationMs;
+        case key::kFrameDurationMs: return &mFrameDurationMs;
         default: return nullptr;
     }
 }
 
 StreamParameter::Pair* StreamParameter::pairField(uint32_t id) {
     switch (id) {
-        case 36: return &mFrameRate;
-        case 38: return &mKey38;
-        case 39: return &mKey39;
+        case key::kFrameRate: return &mFrameRate;
+        case key::kAverageFrameRate: return &mAverageFrameRate;
+        case key::kTimeBase: return &mTimeBase;
         default: return nullptr;
     }
 }
@@ -64,18 +66,19 @@ int StreamParameter::setFloatValue(uint32_t key, const void* data, size_t size) 
 
 int32_t StreamParameter::getIntValue(uint32_t key, int32_t defaultValue) {
     const uint32_t id = keyId(key);
-    return RefParameter::getIntValue(id == 34 || id == 35 ? 33 : key, defaultValue);
+    return RefParameter::getIntValue(
+        id == key::kVideoProfile || id == key::kAudioProfile ? key::kProfile : key, defaultValue);
 }
 
 int StreamParameter::getStringValue(uint32_t key, Strong<RefStr>* out) {
-    if (keyId(key) != 1045) return RefParameter::getStringValue(key, out);
+    if (keyId(key) != key::kCodecName) return RefParameter::getStringValue(key, out);
     if (!out) return -1;
     *out = mCodecName;
     return 0;
 }
 
 int StreamParameter::setStringValue(uint32_t key, const Strong<RefStr>& value) {
-    if (keyId(key) != 1045) return -1;
+    if (keyId(key) != key::kCodecName) return -1;
     mCodecName = value;
     return 0;
 }
@@ -90,34 +93,39 @@ int StreamParameter::copyFrom(AVBuffer* source) {
     if (!source) return kNoSource;
     if (source == this) return kSelf;
     RefParameter::copyFrom(source);
-    pullInts(source, {2, 3, 5, 30, 33, 40, 71, 95, 137, 138, 139, 260});
-    pullInt64s(source, {41, 45, 48, 73});
-    for (const uint32_t key : {36, 38, 39}) source->getFloatValue(key, pairField(key), sizeof(Pair));
+    pullInts(source, {key::kMediaType, key::kStreamIndex, key::kCodecId, key::kFlags, key::kProfile,
+                      key::kLevel, key::kDataSize, key::kPackCode, key::kBitsPerRawSample,
+                      key::kBitsPerCodedSample, key::kBlockAlign, key::kStreamTag});
+    pullInt64s(source, {key::kBitrate, key::kStartTimeMs, key::kDurationMs, key::kFrameDurationMs});
+    for (const uint32_t id : {key::kFrameRate, key::kAverageFrameRate, key::kTimeBase})
+        source->getFloatValue(id, pairField(id), sizeof(Pair));
     mCodecName.reset();
-    source->getStringValue(1045, &mCodecName);
+    source->getStringValue(key::kCodecName, &mCodecName);
     return 0;
 }
 
-AudioParameter::AudioParameter() : StreamParameter(0, 1) {
+AudioParameter::AudioParameter() : StreamParameter(kControl, AVSource::kAudio) {
     mFrameRate[0] = 44100;
     mFrameRate[1] = 1;
 }
 
 int32_t* AudioParameter::intField(uint32_t id) {
     switch (id) {
-        case 49: return &mSampleFormat;
-        case 50: return &mKey50;
-        case 51: return &mChannels;
-        case 52: return &mChannelLayout;
-        case 62: return &mSampleRate;
-        case 230: return &mDecodeMode;
-        case 246: return &mKey246;
+        case key::kSampleFormat: return &mSampleFormat;
+        case key::kSamplesPerFrame: return &mSamplesPerFrame;
+        case key::kChannels: return &mChannels;
+        case key::kChannelLayout: return &mChannelLayout;
+        case key::kSampleRate: return &mSampleRate;
+        case key::kHardwareDecoding: return &mDecodeMode;
+        case key::kContentTag: return &mContentTag;
         default: return StreamParameter::intField(id);
     }
 }
 
 int AudioParameter::setIntValue(uint32_t key, int32_t value) {
-    return keyId(key) == 246 ? -1 : StreamParameter::setIntValue(key, value);  // changes by copying only
+    return keyId(key) == key::kContentTag
+               ? -1
+               : StreamParameter::setIntValue(key, value);  // changes by copying only
 }
 
 AVBuffer* AudioParameter::clone() {
@@ -130,50 +138,51 @@ int AudioParameter::copyFrom(AVBuffer* source) {
     if (!source) return kNoSource;
     if (source == this) return kSelf;
     StreamParameter::copyFrom(source);
-    pullInts(source, {49, 50, 51, 52, 62, 230, 246});
+    pullInts(source, {key::kSampleFormat, key::kSamplesPerFrame, key::kChannels, key::kChannelLayout,
+                      key::kSampleRate, key::kHardwareDecoding, key::kContentTag});
     return 0;
 }
 
-VideoParameter::VideoParameter() : StreamParameter(0, 0) {
+VideoParameter::VideoParameter() : StreamParameter(kControl, AVSource::kVideo) {
     mFrameRate[0] = 25;
     mFrameRate[1] = 1;
 }
 
 int32_t* VideoParameter::intField(uint32_t id) {
     switch (id) {
-        case 14: return &mWidth;
-        case 15: return &mHeight;
-        case 20: return &mDisplayWidth;
-        case 21: return &mDisplayHeight;
-        case 24: return &mMaxCodecWidth;
-        case 25: return &mMaxCodecHeight;
-        case 31: return &mPixelFormat;
-        case 32: return &mRotation;
-        case 67: return &mKey67;
-        case 68: return &mKey68;
-        case 69: return &mKey69;
-        case 70: return &mKey70;
-        case 122: return &mSpherical;
-        case 142: return &mKey142;
-        case 172: return &mSampleAspectRatio[1];
-        case 173: return &mSampleAspectRatio[0];
-        case 200: return &mColorSpace;
-        case 201: return &mColorPrimaries;
-        case 202: return &mColorTransfer;
-        case 230: return &mDecodeMode;
-        case 879: return &mKey879;
-        case 1098: return &mPackedColor;
-        case 25270: return &mNotProgressive;
+        case key::kWidth: return &mWidth;
+        case key::kHeight: return &mHeight;
+        case key::kDisplayWidth: return &mDisplayWidth;
+        case key::kDisplayHeight: return &mDisplayHeight;
+        case key::kMaxCodecWidth: return &mMaxCodecWidth;
+        case key::kMaxCodecHeight: return &mMaxCodecHeight;
+        case key::kPixelFormat: return &mPixelFormat;
+        case key::kRotation: return &mRotation;
+        case key::kLineSize0: return &mLineSize0;
+        case key::kLineSize1: return &mLineSize1;
+        case key::kLineSize2: return &mLineSize2;
+        case key::kLineSize3: return &mLineSize3;
+        case key::kSpherical: return &mSpherical;
+        case key::kStereoLayout: return &mStereoLayout;
+        case key::kSampleAspectDenominator: return &mSampleAspectRatio[1];
+        case key::kSampleAspectNumerator: return &mSampleAspectRatio[0];
+        case key::kColorSpace: return &mColorSpace;
+        case key::kColorPrimaries: return &mColorPrimaries;
+        case key::kColorTransfer: return &mColorTransfer;
+        case key::kHardwareDecoding: return &mDecodeMode;
+        case key::kVideoTag: return &mVideoTag;
+        case key::kPackedColor: return &mPackedColor;
+        case option::kNotProgressive: return &mNotProgressive;
         default: return StreamParameter::intField(id);
     }
 }
 
 StreamParameter::Pair* VideoParameter::pairField(uint32_t id) {
-    return id == 236 ? &mSampleAspectRatio : StreamParameter::pairField(id);
+    return id == key::kSampleAspectRatio ? &mSampleAspectRatio : StreamParameter::pairField(id);
 }
 
 void** VideoParameter::ptrField(uint32_t id) {
-    return id == 220 ? &mKey220 : id == 779 ? &mSideData : nullptr;
+    return id == key::kDecoderContext ? &mDecoderContext : id == key::kStreamSideData ? &mSideData : nullptr;
 }
 
 int VideoParameter::setPtrValue(uint32_t key, void* value) {
@@ -199,23 +208,44 @@ int VideoParameter::copyFrom(AVBuffer* source) {
     if (!source) return kNoSource;
     if (source == this) return kSelf;
     StreamParameter::copyFrom(source);
-    pullInts(source, {14,  15,  20,  21,  24,  25,  31,  32,  67,  68,   69,   70,
-                      122, 142, 172, 173, 200, 201, 202, 230, 879, 1098, 25270});
-    mKey220 = source->getPtrValue(220);
-    mSideData = source->getPtrValue(779);
+    pullInts(source, {key::kWidth,
+                      key::kHeight,
+                      key::kDisplayWidth,
+                      key::kDisplayHeight,
+                      key::kMaxCodecWidth,
+                      key::kMaxCodecHeight,
+                      key::kPixelFormat,
+                      key::kRotation,
+                      key::kLineSize0,
+                      key::kLineSize1,
+                      key::kLineSize2,
+                      key::kLineSize3,
+                      key::kSpherical,
+                      key::kStereoLayout,
+                      key::kSampleAspectDenominator,
+                      key::kSampleAspectNumerator,
+                      key::kColorSpace,
+                      key::kColorPrimaries,
+                      key::kColorTransfer,
+                      key::kHardwareDecoding,
+                      key::kVideoTag,
+                      key::kPackedColor,
+                      option::kNotProgressive});
+    mDecoderContext = source->getPtrValue(key::kDecoderContext);
+    mSideData = source->getPtrValue(key::kStreamSideData);
     return 0;
 }
 
 int32_t* PlayerParameter::intField(uint32_t id) {
     switch (id) {
-        case 20: return &mDisplayWidth;
-        case 21: return &mDisplayHeight;
-        case 49: return &mSampleFormat;
-        case 50: return &mKey50;
-        case 51: return &mChannels;
-        case 62: return &mSampleRate;
-        case 122: return &mSpherical;
-        case 142: return &mKey142;
+        case key::kDisplayWidth: return &mDisplayWidth;
+        case key::kDisplayHeight: return &mDisplayHeight;
+        case key::kSampleFormat: return &mSampleFormat;
+        case key::kSamplesPerFrame: return &mSamplesPerFrame;
+        case key::kChannels: return &mChannels;
+        case key::kSampleRate: return &mSampleRate;
+        case key::kSpherical: return &mSpherical;
+        case key::kStereoLayout: return &mStereoLayout;
         default: return nullptr;
     }
 }
@@ -224,7 +254,8 @@ int PlayerParameter::copyFrom(AVBuffer* source) {
     if (!source) return kNoSource;
     if (source == this) return kSelf;
     AVFieldBuffer::copyFrom(source);
-    pullInts(source, {20, 21, 49, 50, 51, 62, 122, 142});
+    pullInts(source, {key::kDisplayWidth, key::kDisplayHeight, key::kSampleFormat, key::kSamplesPerFrame,
+                      key::kChannels, key::kSampleRate, key::kSpherical, key::kStereoLayout});
     return 0;
 }
 

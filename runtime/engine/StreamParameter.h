@@ -3,6 +3,7 @@
 #pragma once
 
 #include "runtime/engine/AVFieldBuffer.h"
+#include "runtime/engine/AVNumbers.h"
 
 namespace com::zq::qxm::player {
 
@@ -12,10 +13,10 @@ public:
     using AVFieldBuffer::AVFieldBuffer;
 
 protected:
-    int32_t* intField(uint32_t id) override { return id == 1153 ? &mKey1153 : nullptr; }
+    int32_t* intField(uint32_t id) override { return id == key::kPassedOnClone ? &mPassedOnClone : nullptr; }
 
 private:
-    int32_t mKey1153 = 0;  // marks a clone that the formater passed on; never copied
+    int32_t mPassedOnClone = 0;  // marks a clone that the formater passed on; never copied
 };
 
 class StreamParameter : public RefParameter {
@@ -53,9 +54,9 @@ private:
     int64_t mFrameDurationMs = 0;
     Strong<RefStr> mCodecName;
     // Values that this layer only carries.
-    int32_t mKey33 = 0, mKey71 = 0, mKey95 = 14, mKey139 = 0, mKey260 = 0;
-    int64_t mKey41 = 0, mKey45 = 0, mKey48 = 0;
-    Pair mKey38 = {}, mKey39 = {};
+    int32_t mProfile = 0, mDataSize = 0, mPackCode = pack::kParameter, mBlockAlign = 0, mStreamTag = 0;
+    int64_t mBitrate = 0, mStartTimeMs = 0, mDurationMs = 0;
+    Pair mAverageFrameRate = {}, mTimeBase = {};
 };
 
 class AudioParameter : public StreamParameter {
@@ -75,7 +76,7 @@ private:
     int32_t mChannelLayout = 0;
     int32_t mSampleRate = 0;
     int32_t mDecodeMode = 1;
-    int32_t mKey50 = 0, mKey246 = 0;
+    int32_t mSamplesPerFrame = 0, mContentTag = 0;
 };
 
 class VideoParameter : public StreamParameter {
@@ -105,14 +106,14 @@ private:
     int32_t mDecodeMode = 1;  // 1 hardware, 0 software
     int32_t mNotProgressive = 0;
     void* mSideData = nullptr;
-    int32_t mKey67 = 0, mKey68 = 0, mKey69 = 0, mKey70 = 0, mKey142 = 0, mKey879 = 0;
-    void* mKey220 = nullptr;
+    int32_t mLineSize0 = 0, mLineSize1 = 0, mLineSize2 = 0, mLineSize3 = 0, mStereoLayout = 0, mVideoTag = 0;
+    void* mDecoderContext = nullptr;
 };
 
 // The few values that the base player keeps for itself.
 class PlayerParameter : public AVFieldBuffer {
 public:
-    PlayerParameter() : AVFieldBuffer(0) {}
+    PlayerParameter() : AVFieldBuffer(kControl) {}
     int copyFrom(AVBuffer* source) override;
 
 protected:
@@ -122,7 +123,7 @@ private:
     int32_t mDisplayWidth = -1, mDisplayHeight = -1;
     int32_t mSampleFormat = -1, mChannels = 0, mSampleRate = 0;
     int32_t mSpherical = 0;
-    int32_t mKey50 = 0, mKey142 = 0;
+    int32_t mSamplesPerFrame = 0, mStereoLayout = 0;
 };
 
 }  // namespace com::zq::qxm::player

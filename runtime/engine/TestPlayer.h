@@ -4,6 +4,7 @@
 #include <map>
 
 #include "runtime/engine/AVMetrics.h"
+#include "runtime/engine/AVNumbers.h"
 #include "runtime/engine/AVThread2Factory.h"
 
 namespace com::zq::qxm {
@@ -11,7 +12,7 @@ namespace com::zq::qxm {
 class TestPlayer : public AVSource {
 public:
     // Threads get their names from the wrapper's fields.
-    explicit TestPlayer(int32_t sourceId = 800, int32_t nodeClass = kPlayer)
+    explicit TestPlayer(int32_t sourceId = node::kPlayer, int32_t nodeClass = kPlayer)
         : AVSource(sourceId, nodeClass, -1, nullptr) {
         mFactory = plinthkit::makeRef<AVThread2FactoryImpl>(*this);
     }
@@ -22,9 +23,9 @@ public:
     }
     int getRefValue(uint32_t key, RefDyn* out) override {
         switch (keyId(key)) {
-            case 175: out->assign(wrapper.get()); return 0;
-            case 177: out->assign(metrics.get()); return 0;
-            case 223: out->assign(mFactory.get()); return 0;
+            case key::kOsWrapper: out->assign(wrapper.get()); return 0;
+            case key::kMetrics: out->assign(metrics.get()); return 0;
+            case key::kThreadFactory: out->assign(mFactory.get()); return 0;
             default: return -1;
         }
     }

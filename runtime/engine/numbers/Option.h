@@ -12,8 +12,8 @@ enum : uint32_t {
     kSocketErrType = 10004,  // int
     kSocketErrCode = 10005,  // int
     kTcpFastOpenSuccess = 10006,  // int
-    kThreadReuseCountmi = 10013,  // int
-    kThreadTotalCountmi = 10014,  // int
+    kThreadReuseCount = 10013,  // int
+    kThreadTotalCount = 10014,  // int
     kLastVideoRenderTime = 14001,  // long
     kHostIpAddr = 16000,  // string
     kPlayLogInfo = 16002,  // string
