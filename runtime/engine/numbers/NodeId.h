@@ -22,6 +22,7 @@ enum : int32_t {
     kFormater = 402,
     kBasePlayer = 700,
     kPlayer = 800,
+    kSubtitleSource = 1400,
 };
 // clang-format on
 
