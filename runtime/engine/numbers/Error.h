@@ -23,7 +23,15 @@ enum : int32_t {
     kAudioDecodeFailed = -499978,
     kAudioFilterFailed = -499979,
     kAudioDecoderOpenFailed = -499981,
+    kBufferingTimeout = -499982,
     kDamagedStream = -499985,
+    kUrlTooShort = -499987,
+    kUrlIsNull = -499988,
+    kOpenDeviceFailed = -499989,
+    kSettingOutletFailed = -499994,
+    kSettingGraphFailed = -499995,
+    kStartFailed = -499996,  // the pipeline could not be opened or started
+    kSettingDecoderFailed = -499998,
     kInvalidData = -1094995529,  // no known format at open
     kProtocolNotFound = -1330794744,
 };
