@@ -9,33 +9,42 @@ namespace com::zq::qxm::pack {
 enum : int32_t {
     kEnd = 0,  // the end of a stream, with key::kEndCode
     kSeek = 1,  // a new serial; older data is dropped
+    kSwitchStream = 2,
     kPause = 3,
     kResume = 4,
     kBlank = 11,
+    kWakeVideoOutlet = 12,
     kFlush = 13,  // travels down each track after a seek
     kParameter = 14,  // a stream's format
     kBufferingState = 16,
     kSeiText = 17,  // a text from the video stream, with key::kPts and key::kSeiType
     kSpeed = 18,  // with key::kSpeed
     kBufferingTarget = 27,
+    kWindowUpdate = 29,
     kRadioMode = 31,  // with key::kRadioMode
     kDeviceOpened = 32,  // sample rate and channels of the sound device
     kWillClose = 33,  // wakes every wait
     kAudioPaused = 47,  // sent up by the audio outlet, comes back down with the stream
     kAudioEffectParameters = 49,
+    kDecoderBufferingStart = 50,
+    kDecoderBufferingEnd = 51,
     kWakeUp = 52,  // the answer of a node that has left the pipeline
     kThreadPriority = 53,
     kSessionId = 54,
     kSmoothClock = 55,
     kVolume = 56,
     kSeekedWhilePaused = 57,
+    kWindow = 58,
+    kFirstAVSync = 66,
     kVoicePause = 67,  // int key 0: 1 pauses, 0 resumes
     kModuleStopped = 69,
     kModulePrepared = 70,
+    kLibrarySei = 71,
     kAudioGraphOption = 72,
     kCalituneType = 73,
     kStopSignal = 74,
     kResendAudioParameter = 75,
+    kBroadcastRequest = 79,
     kThreadBinding = 80,
 };
 // clang-format on
