@@ -151,7 +151,7 @@ void AVThread2FactoryImpl::onThreadEnd(const Thread2Config& /*config*/) { av_tls
 int32_t AVThread2FactoryImpl::decodePriority(AVSource* node, uint32_t packed, int32_t lite) {
     const int32_t field = node ? requestField(node) : -1;
     const bool isBasePlayer =
-        node && node->nodeClass() == AVSource::kPlayer && node->sourceId() != kPlayerWrapper;
+        node && node->nodeClass() == AVSource::kPlayer && node->sourceId() != node::kPlayer;
     if (field < 0 || (isBasePlayer && lite > 0)) return -1;
     const int32_t value = packed >> (4 * field) & 0xF;
     return value >= 1 && value <= 5 ? value - 1 : -1;
