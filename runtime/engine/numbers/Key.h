@@ -110,6 +110,7 @@ enum : uint32_t {
     kConfig = 176,  // ref: the player's AVConfig
     kMetrics = 177,  // ref: AVMetrics
     kTraits = 178,  // ref: the player's trait container
+    kViewRotation = 182,  // int
     kServerInfo = 183,  // text
     kDataSourceKind = 185,  // int: 0 for a file
     kPlayState = 186,  // int: 1 while the host wants a pause
