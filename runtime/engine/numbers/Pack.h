@@ -12,6 +12,7 @@ enum : int32_t {
     kSwitchStream = 2,
     kPause = 3,
     kResume = 4,
+    kClockPosition = 8,  // travels with a stream; carries kSeekPosition for the clock
     kBlank = 11,
     kWakeVideoOutlet = 12,
     kFlush = 13,  // travels down each track after a seek
@@ -19,6 +20,10 @@ enum : int32_t {
     kBufferingState = 16,
     kSeiText = 17,  // a text from the video stream, with key::kPts and key::kSeiType
     kSpeed = 18,  // with key::kSpeed
+    kUrgent = 21,  // on the heap; overtakes the queue of its kStreamIndex
+    kClockTime = 24,  // travels with a stream; carries a time for the clock
+    kPushPicture = 25,  // wakes the video outlet before playback
+    kBufferingStart = 26,
     kBufferingTarget = 27,
     kWindowUpdate = 29,
     kRadioMode = 31,  // with key::kRadioMode
