@@ -203,6 +203,7 @@ enum : uint32_t {
     kBufferingDataOfMilliseconds = 22022,  // int
     kWindowOption = 22024,  // int: mirrored into the window
     kAudioGraphOption = 22025,  // int
+    kEnableFrameCallback = 22026,  // int: frames are announced to the host before they are played
     kThreadPriority = 22027,  // int: packed levels of all kinds of nodes
     kDynamicMixVoiceRate = 24010,  // int percent
     kDynamicMixBackgroundRate = 24011,  // int percent
@@ -297,7 +298,9 @@ enum : uint32_t {
     kSetOriginalRetry = 25135,  // int
     kAllowAudioGraphBypass = 25136,  // int
     kFastopenLiveStream = 25138,  // int
+    kEnterBufferingDirectly = 25139,  // int: playback begins with a buffering
     kSubtitleSenseBuffering = 25147,  // int
+    kSubtitleLazyLoading = 25148,  // int: subtitles load once they are enabled
     kOpenFailTryAgine = 25151,  // int
     kHurryType = 25153,  // int
     kHurryCacheType = 25154,  // int
@@ -316,6 +319,7 @@ enum : uint32_t {
     kEnableFlvAudioTagForSpeed = 25180,  // int
     kFlvSpeedUpdateIntMs = 25181,  // int
     kEnableCheckPacketCorrupt = 25182,  // int
+    kReportBufferingAtOnce = 25192,  // int: short bufferings are reported too
     kLiveStartIndex = 25193,  // int
     kEnableVideoSoftwareDecoderFirst = 25196,  // int
     kNotifyCompletedImmediately = 25198,  // int
@@ -337,16 +341,20 @@ enum : uint32_t {
     kPositionUpdateInterval = 25237,  // int: ms
     kNoAvSync = 25239,  // int
     kOpenVoiceInPrepare = 25241,  // int
+    kSubtitleSearchCursor = 25242,  // int: the search for the due subtitle goes on from the last one
     kSkipCloseWhenClosed = 25244,  // int
+    kFileSkipsDirectBuffering = 25245,  // int
     kEnableDemuxNonblockRead = 25250,  // int
     kEnableThreadPriority = 25252,  // int
     kVoiceClockMode = 25253,  // int: the clock follows the voice's own position
+    kSkipDirectBuffering = 25255,  // int
     kMediaCodecAsyncEnable = 25256,  // int
     kQueryWinsize = 25257,  // int
     kEnableCpphevrixcodecOpt = 25265,  // int
     kNoAudioEndWait = 25266,  // int
     kNotProgressive = 25270,  // int: 1 for interlaced video
     kEnableCppvvrixcodecOpt = 25275,  // int
+    kRadioModeReadsAudioOnly = 25276,  // int
     kDummySurfaceForbid = 25285,  // int
     kAudioRmsMonitorEnable = 25289,  // int
     kPreStart = 25290,  // int: prepared to show the first picture, not to play
@@ -405,8 +413,12 @@ enum : uint32_t {
     kLastVideoDemuxTime = 25372,  // int64: wall clock, ms
     kLastAudioDecodeTime = 25373,  // int64: wall clock, ms
     kLastVideoDecodeTime = 25374,  // int64: wall clock, ms
+    kVideoBufferMarkTime = 25375,  // int64: wall clock of the last frame that the base player passed on
+    kAudioBufferMarkTime = 25376,  // int64
+    kVideoSyncMarkTime = 25377,  // int64: wall clock of the last paced picture
     kLastAudioEffectMark = 25378,  // int64 ms, wall clock
     kLastAudioRenderMark = 25380,  // int64 ms, wall clock
+    kVideoRenderMarkTime = 25381,  // int64: wall clock of the last drawn picture
     kAudioGraphProcessCount = 25385,  // int64
     kAsyncInitCodec = 25391,  // int
     kAudioLoudnessStrategy3MetaSmoothingCount = 25393,  // int
@@ -418,9 +430,11 @@ enum : uint32_t {
     kQxmpDnsParseEnable = 25399,  // int
     kEnableKeyframeGetStrategyPredictBitrate = 25403,  // int
     kLiveAbrEnableBandwidthStrategy = 25404,  // int
+    kBufferOnSeek = 25406,  // int: a seek starts a buffering
     kVideoHardwareDecoderTransferfromGpu = 25408,  // int
     kSupportedSampleFormatCount = 25409,  // int
     kFastStop = 25410,  // int
+    kClockType = 25411,  // int: 2 keeps an outlet's clock from falling
     kAudioSourceRoute = 25413,  // int
     kAudioSourceAedScene = 25414,  // int
     kThreadBindTypes = 25416,  // int: packed, a request for each kind of node
@@ -496,6 +510,9 @@ enum : uint32_t {
     kVolumeFadeTime = 42019,  // int ms
     kGlobalMuteFadeIn = 42020,  // int
     kDeviceChangeFadeIn = 42021,  // int
+    kSubtitleCpuProtection = 42023,  // int: display steps keep a distance
+    kSubtitleCpuProtectionMs = 42024,  // int
+    kSubtitleTryOptLogic = 42025,  // int
     kBandwidthEstimationUpperBoundInBitsPerSecond = 42028,  // int
     kBandwidthEstimationLowerBoundInBitsPerSecond = 42029,  // int
     kBandwidthEstimationWindowLengthInMilliseconds = 42030,  // int
@@ -514,6 +531,7 @@ enum : uint32_t {
     kPreprocessAudioEffectType = 42110,  // int
     kHolderSeekDetails = 42113,  // int
     kCheckFfRetCodeSi = 42124,  // int
+    kRecordBufferingEndTime = 42129,  // int
     kWaitVideoReadyTimeout = 42134,  // int ms
     kEnableAudioDropFrame = 42136,  // int
     kForceCloseAudio = 42138,  // int
@@ -548,6 +566,7 @@ enum : uint32_t {
     kMediaCodecBlockMode = 42707,  // int
     kMediaCodecUseCodec2 = 42708,  // int
     kEnableAudioRenderCallbackOpt = 42709,  // int
+    kReportOriginalPts = 42710,  // int: 1 adds a frame's time to its announcement
     kEnableGetMediaCodecName = 42713,  // int
     kEnableRenderDeviceChangeCallback = 42714,  // int
     kMediaCodecBlockModeIgnoreC2Codec = 42716,  // int
@@ -573,6 +592,7 @@ enum : uint32_t {
     kStartVoiceOpt = 42912,  // int
     kCheckVoiceCallbackInterval = 42913,  // int ms
     kEnableCalibratePts = 42915,  // int
+    kDirectBufferingIsFirst = 42916,  // int: 1 tells the load control so
     kNotifySpeedChange = 42925,  // int
     kIgnoreSameSpeed = 42926,  // int
     kRestartVoiceOnFailure = 43001,  // int
@@ -587,6 +607,7 @@ enum : uint32_t {
     kEldruneMode = 43215,  // int
     kSonexaFixedFrameSize = 43216,  // int
     kFramesDropChangeDiffTimes = 43217,  // int
+    kAlwaysReportPreBuffering = 43221,  // int
     kEnableDataConsumer = 43224,  // int
     kEnableIgnoreGlActive = 43227,  // int
     kDisableResignActive = 43228,  // int
@@ -684,12 +705,15 @@ enum : uint32_t {
     kClearTraitsLate = 49031,  // int: 4 switches it on
     kAsyncClose = 49032,  // int: 2 switches it on
     kOmitAudioGraphThread = 49037,  // int: 2 is on
+    kSilentDirectBuffering = 49039,  // int: 4 doesn't report it
     kListStopWakesAll = 49040,  // int, process-wide: 4 lets a list's stop wake every reader
     kFlattenConfig = 49046,  // int: 3 switches it on
     kPostThreadPriority = 49050,  // int: 4 switches it on
     kSendBufferingTarget = 49052,  // int: 2 switches it on
     kMissingPlanePolicy = 49053,  // int
+    kAutoForwarding = 49060,  // int, global: 4 lets pads pass plain setters on
     kFixOpenDeviceFailed = 49061,  // int: 2 is on
+    kCloseFormaterFirst = 49066,  // int: 2
     kClearInDestructor = 49067,  // int: 3 is on
     kDropFrameThreshold = 50301,  // int
 };
