@@ -34,6 +34,7 @@ enum : int32_t {
     kDemuxerAudioStall = 35,  // the gap, ms
     kDecoderVideoStall = 36,  // the gap, ms
     kDecoderAudioStall = 37,  // the gap, ms
+    kPosition = 38,  // ms
     kAudioPtsBack = 39,  // code: ms
     kMaskInfo = 40,  // with info
     kRtcVideoDecodeStall = 41,  // code: ms
