@@ -138,6 +138,7 @@ enum : uint32_t {
     kContentTag = 246,  // int: carried by pictures and audio parameters
     kAudioFrameMark = 250,  // int: accepted by audio frames, never read
     kEndWithVideo = 253,  // int: the play ends with its pictures
+    kBufferingPercent = 254,  // int
     kPacketTag = 255,  // int: carried by packets and their copies
     kSpeed = 257,  // float: 1 is real time
     kHighSpeedRange = 258,  // int: allows speeds up to 20
@@ -148,6 +149,7 @@ enum : uint32_t {
     kFeatureBits = 275,  // int
     kFrameTag = 280,  // int: carried by frames
     kPacketPairs = 289,  // pointer: a list that packets carry
+    kFirstPictureShown = 291,  // int: 1 or 0
     kVoiceDelay = 292,  // int ms: audio queued in the voice
     kVoiceUnderruns = 293,  // int
     kVoicePosition = 294,  // int ms
@@ -157,7 +159,9 @@ enum : uint32_t {
     kVoiceError = 302,  // int
     kOutletChangesTempo = 309,  // int
     kContainerFps = 310,  // float
+    kDroppedPictures = 312,  // int
     kAudioOnly = 313,  // int
+    kTooFarOutOfSync = 317,  // int: 1 or 0
     kPacketMark = 336,  // int: carried by packets, not by their copies
     kLoopsDone = 336,  // int: of the base player
     kPictureMark = 338,  // int: carried by raw pictures
@@ -185,6 +189,7 @@ enum : uint32_t {
     kPostStart = 408,  // int: start_l doesn't wait
     kCatchUpPlaySpeed = 414,  // float: a speed that the engine chose
     kSeekFlag = 415,  // int: replaces the caller's unless -1
+    kVideoDeviceOpenTime = 425,  // int64: wall clock, ms
     kVideoDeviceOpenedTime = 426,  // int64 ms, wall clock
     kAudioDeviceOpenTime = 427,  // int64 ms, wall clock
     kAudioDeviceOpenedTime = 428,  // int64 ms, wall clock
@@ -207,10 +212,12 @@ enum : uint32_t {
     kFirstAudioPacketTime = 456,  // int64: wall clock, ms
     kFirstVideoDecodedTime = 459,  // int64: wall clock, ms
     kFirstAudioDecodedTime = 460,  // int64: wall clock, ms
+    kFirstPictureTime = 461,  // int64: wall clock, ms
     kDnsStartTime = 464,  // int64: wall clock ms, by stream
     kAudioDnsStartTime = 465,  // int64: wall clock ms
     kInputOpenedTime = 466,  // int64: wall clock, ms
     kAudioFirstRenderTime = 470,  // int64 ms, wall clock
+    kSubtitleLoadedTime = 474,  // int64: wall clock, ms
     kCachedVideoMs = 475,  // int64: in the formater's cache
     kCachedVideoSpanMs = 476,  // int64: as kCachedVideoMs
     kCachedAudioMs = 477,  // int64: in the formater's cache
@@ -242,6 +249,7 @@ enum : uint32_t {
     kOpenedVoiceType = 601,  // int
     kRequestSentTime = 625,  // int64: wall clock ms, by stream
     kResponseReadTime = 626,  // int64: wall clock ms, by stream
+    kSubtitleFormat = 638,  // string
     kPacketFlagBit1 = 649,  // int: bit 1 of a packet's kFlags
     kVideoHistory = 661,  // text: numbers with commas between; setInt64Value appends
     kAudioHistory = 662,  // text: likewise
@@ -268,7 +276,9 @@ enum : uint32_t {
     kSubtitleCallback = 806,  // pointer
     kSubtitleEnabled = 807,  // int
     kSubtitleId = 808,  // int
+    kSubtitleUrl = 809,  // text
     kAdditionalSubtitle = 810,  // text
+    kSubtitleBytes = 811,  // int64: loaded
     kSourceTimeTag = 874,  // int64: carried from packets to frames; -1 when unset
     kVideoTag = 879,  // int: carried by video parameters
     kPacketFlagBit0 = 881,  // int: bit 0 of a packet's kFlags
@@ -276,6 +286,7 @@ enum : uint32_t {
     kPlayerHolder = 883,  // pointer: AVPlayerHolder
     kOwnsSamples = 888,  // int: an audio frame frees its first plane
     kAskVoiceIfEmpty = 895,  // int
+    kBufferingEndTime = 897,  // int64: wall clock, ms
     kSwitchInfoId = 899,  // int: by stream
     kSourceTag = 900,  // int: carried by frames; -1 when unset
     kVoiceDb = 906,  // int: level of the last ten frames, dB of full scale
