@@ -17,8 +17,8 @@ enum : uint32_t {
     kWindowChanged = 13,  // int: set on the video outlet, which then fetches its window again
     kWidth = 14,  // int: coded width
     kHeight = 15,  // int: coded height
-    kViewHeight = 18,  // int
-    kViewWidth = 19,  // int
+    kViewWidth = 18,  // int
+    kViewHeight = 19,  // int
     kDisplayWidth = 20,  // int: after the sample aspect ratio
     kDisplayHeight = 21,  // int
     kMaxCodecWidth = 24,  // int
