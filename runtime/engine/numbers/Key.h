@@ -112,10 +112,12 @@ enum : uint32_t {
     kTraits = 178,  // ref: the player's trait container
     kViewRotation = 182,  // int
     kServerInfo = 183,  // text
+    kLibraryCallbacks = 184,  // pointer: AVLibraryCallbacks, which lives as long as the player
     kDataSourceKind = 185,  // int: 0 for a file
     kPlayState = 186,  // int: 1 while the host wants a pause
     kEndCode = 188,  // int: 0 or the error code in an end pack
     kDeviceChanged = 192,  // int
+    kSocketBufferSize = 196,  // int: bytes
     kEndExpired = 197,  // int: of an end pack that is to be dropped
     kImageLayout = 198,  // int
     kColorSpace = 200,  // int
@@ -181,12 +183,14 @@ enum : uint32_t {
     kVoiceKeepAlive = 379,  // int: the voice wants empty writes while paused
     kReportPaused = 380,  // int: makes the audio outlet post that it has paused
     kReportVoiceEvent = 382,  // int: makes the audio outlet notify the value
+    kWriteOnlyZero = 384,  // int: takes a value and always reads 0
     kOutputDelay = 386,  // int ms: what the device holds beyond the voice's queue
     kMaxExpiredSkips = 396,  // int: audio frames
     kMaxTimeoutDrops = 397,  // int: audio frames
     kRestartCount = 405,  // int
     kPostResume = 407,  // int
     kPostStart = 408,  // int: start_l doesn't wait
+    kPerPlayTime = 413,  // int64 metric
     kCatchUpPlaySpeed = 414,  // float: a speed that the engine chose
     kSeekFlag = 415,  // int: replaces the caller's unless -1
     kVideoDeviceOpenTime = 425,  // int64: wall clock, ms
@@ -228,10 +232,12 @@ enum : uint32_t {
     kQueuedAudioMs = 484,  // int64: in the base player's queue
     kErrorContext = 488,  // text
     kInputOpenBeginTime = 489,  // int64: wall clock, ms
+    kDownloadCallback = 495,  // pointer: DownloadCallback
     kNativeAudioProcessor = 497,  // pointer
     kVideoTraitChanged = 500,  // int
     kRenderTraitChanged = 501,  // int
     kRebindAudioProcessor = 502,  // int
+    kExternInfoCallback = 504,  // pointer: ExternInfoCallback
     kMetaData = 512,  // pointer: the stream's metadata as a JSON text
     kNewestPts = 518,  // int64: the newest audio time that the formater has read, ms
     kNewestAudioPts = 519,  // int64: as kNewestPts
@@ -243,6 +249,10 @@ enum : uint32_t {
     kEnableExternalProtocol = 552,  // int
     kExternalProtocol = 553,  // record
     kExternalProtocolName = 554,  // text
+    kCostAndDataJson = 570,  // string metric
+    kCountersJson = 573,  // string metric
+    kAverageTime = 575,  // int64 metric
+    kAverageCount = 583,  // int metric
     kPreRenderEndTime = 585,  // int64: wall clock ms
     kPlayerStartTime = 586,  // int64: wall clock ms
     kPlayWhenPrepared = 587,  // int
@@ -257,6 +267,7 @@ enum : uint32_t {
     kTransportSpeed = 665,  // float
     kCertVerifyFailed = 666,  // int
     kCertVerifyDetail = 667,  // string
+    kAllTracksTransportTime = 742,  // int64: kept in 32 bits
     kPlayStartTime = 750,  // int64 ms, monotonic
     kAudioWaitsForVideo = 751,  // int
     kAudioLastRenderTime = 764,  // int64 ms, wall clock
@@ -295,6 +306,7 @@ enum : uint32_t {
     kPauseAudioNow = 925,  // int
     kAdvanceClockAtEnd = 939,  // int
     kPlayerNodeFlags = 948,  // int: handed to each new base player
+    kAbrRecordCallback = 951,  // pointer: AbrRecordCallback
     kStatisticsText = 955,  // string: JSON
     kThreadPriorityEnabled = 976,  // int
     kThreadPriorities = 977,  // int: packed, a request for each kind of node
@@ -307,6 +319,7 @@ enum : uint32_t {
     kRenderController = 994,  // ref
     kCloseRequested = 995,  // int
     kStreamInfo = 1002,  // pointer: the formater's table of tracks
+    kAbrQueryCallback = 1010,  // pointer: AbrQueryCallback
     kThreadPriorityLite = 1011,  // int
     kVoiceInUse = 1015,  // int
     kVoiceRunning = 1016,  // int: a reused voice that still runs
@@ -331,6 +344,7 @@ enum : uint32_t {
     kAdaptiveDropReport = 1103,  // string: JSON
     kVoiceMode = 1104,  // int
     kVoiceHandle = 1105,  // pointer
+    kHolderMetric = 1107,  // int metric
     kPacketFlagBit2 = 1138,  // int: bit 2 of a packet's kFlags
     kAudioMetricBeforeEffect = 1149,  // string
     kAudioMetricAfterEffect = 1150,  // string
