@@ -8,19 +8,28 @@ namespace com::zq::qxm::option {
 // clang-format off
 enum : uint32_t {
     kDuration = 10000,  // int metric: ms, 0 when live
+    kPerPlayState = 10001,  // int metric: -1 until written
     kHttp2Reused = 10002,  // int
     kPlayerDbeugState = 10003,  // int
     kSocketErrType = 10004,  // int
     kSocketErrCode = 10005,  // int
     kTcpFastOpenSuccess = 10006,  // int
+    kEldruneConfigured = 10007,  // int metric
+    kAverageSamples = 10010,  // int metric: the divisor of key::kAverageCount
     kThreadReuseCount = 10013,  // int
     kThreadTotalCount = 10014,  // int
+    kFirstUnsetMetric = 10019,  // int metric: -1 until written
+    kLastIntMetric = 11999,  // int metric: -1 until written
     kHostResolvedTime = 13997,  // int64 metric: wall clock ms, by stream
     kAllHostsResolvedTime = 14000,  // int64 metric: wall clock ms
     kLastVideoRenderTime = 14001,  // long
     kAudioWriteTime = 14002,  // int64 metric: wall clock ms of the last write to the voice
+    kPerPlayTime1 = 14003,  // int64 metric
+    kPerPlayTime2 = 14004,  // int64 metric
     kHostIpAddr = 16000,  // string
+    kCalituneDescription = 16001,  // string metric
     kPlayLogInfo = 16002,  // string
+    kAudioDetectResult = 16003,  // string metric
     kAudioTrackEnableOption = 18000,  // int
     kAudioCodecId = 18007,  // int
     kAudioCodecProfile = 18008,  // int
@@ -205,6 +214,7 @@ enum : uint32_t {
     kAudioGraphOption = 22025,  // int
     kEnableFrameCallback = 22026,  // int: frames are announced to the host before they are played
     kThreadPriority = 22027,  // int: packed levels of all kinds of nodes
+    kDataEvent = 24001,  // data
     kDynamicMixVoiceRate = 24010,  // int percent
     kDynamicMixBackgroundRate = 24011,  // int percent
     kStartPosition = 25001,  // int: ms
