@@ -1,11 +1,17 @@
 #include "player/TesselVideoRender.h"
 
+#include "core/base/TesselInstanceId.h"
 #include "core/base/TesselLogLine.h"
 
 namespace tesselplayer::module {
 
-TesselVideoRender::TesselVideoRender(TesselConfig* config) : mConfig(config) {
-    TESSEL_LOGI(this, "TesselVideoRender(%p)", static_cast<void*>(this));
+struct TesselVideoRender::Windows {};
+
+TesselVideoRender::TesselVideoRender(TesselConfig* config)
+    : mInstanceId(base::nextInstanceId()), mConfig(config), mWindows(std::make_unique<Windows>()) {
+    TESSEL_LOGI(mInstanceId, "TesselVideoRender(%p)", static_cast<void*>(this));
 }
+
+TesselVideoRender::~TesselVideoRender() = default;
 
 }  // namespace tesselplayer::module

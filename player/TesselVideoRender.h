@@ -1,18 +1,76 @@
 // Everything about a player's picture: its window, the frames that the host takes, its effects.
 #pragma once
 
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <string>
+
+namespace tesselplayer::base {
+class TesselJSONObject;
+}
+
+namespace tesselplayer::orvane {
+class OrvaneEffectParamsBase;
+class OrvaneObserver;
+enum class OrvanePixelFormat : int32_t;
+enum class OrvaneVideoBufferType : int32_t;
+enum class OrvaneVideoEffectType : int32_t;
+}  // namespace tesselplayer::orvane
+
 namespace tesselplayer::module {
 
 class TesselConfig;
+class TesselMediaPlayer;
 
+// Belongs to the player's thread; the const operations are for any thread.
 class TesselVideoRender {
 public:
     explicit TesselVideoRender(TesselConfig* config);  // the configuration owns it
+    ~TesselVideoRender();                              // waits for a frame that the observer has in hand
     TesselVideoRender(const TesselVideoRender&) = delete;
     TesselVideoRender& operator=(const TesselVideoRender&) = delete;
 
+    int32_t getInstanceId() const { return mInstanceId; }
+    void updatePlayer(std::shared_ptr<TesselMediaPlayer> player);  // the current one, at every change
+
+    void setWindow(void* nativeWindow);  // an X11 window id; null means none
+    // The observer gets the frames in place of the window, from the next open on and on an engine thread.
+    // They come as RGBA32 in a ByteBuffer or ByteArray; other wishes are refused and change nothing.
+    void enableVideoFrameObserver(std::shared_ptr<orvane::OrvaneObserver> observer, bool enable,
+                                  orvane::OrvanePixelFormat pixelFormat,
+                                  orvane::OrvaneVideoBufferType bufferType);
+    // Before every start of the media player: gives it the observer's or else the host's window, and writes
+    // the render that fits into the once-config. False when there is neither.
+    bool prepareWindow();
+
+    void onPrepared();
+    void onPlay();
+    void onFirstFrame();
+    void onVideoSizeChanged(int32_t width, int32_t height);
+    void onStop(bool callByUser);  // no frame sets out for the observer after the host's stop
+
+    // Only the panorama's parameters are kept; the other effects are accepted and do nothing.
+    using EffectParams = std::unique_ptr<orvane::OrvaneEffectParamsBase>;
+    void initVideoEffect(orvane::OrvaneVideoEffectType type, EffectParams params);
+    void updateVideoEffect(orvane::OrvaneVideoEffectType type, EffectParams params);
+    void enableVideoEffect(orvane::OrvaneVideoEffectType type, bool enable, const std::string& reason);
+    bool isVideoEffectUsed(orvane::OrvaneVideoEffectType type) const;
+
+    // Fields of the reported events.
+    void fillEffectNotUseReason(base::TesselJSONObject& event) const;
+    void fillEffectConfigInfo(base::TesselJSONObject& event) const;  // includes the above
+    void fillSuperResolutionSize(base::TesselJSONObject& event) const;
+
 private:
+    struct Windows;  // keeps the engine's headers out of this one
+
+    const int32_t mInstanceId;
     TesselConfig* const mConfig;
+    const std::unique_ptr<Windows> mWindows;
+    std::shared_ptr<TesselMediaPlayer> mPlayer;
+    std::atomic<int32_t> mVideoWidth = 0;
+    std::atomic<int32_t> mVideoHeight = 0;
 };
 
 }  // namespace tesselplayer::module

@@ -50,6 +50,17 @@ public:
         });
     }
 
+    // Calls back with no lock held, so a callback may change the list or notify it again. For a service that
+    // shares its thread with those who remove their binders.
+    template <class Call>
+    void notifyUnlocked(Call&& call) {
+        std::unique_lock lock(mMutex);
+        const auto entries = mEntries;
+        lock.unlock();
+        for (const auto& entry : entries)
+            if (const Binder binder = entry.lock(); binder && binder->callback) call(*binder->callback);
+    }
+
 private:
     auto find(const Binder& binder) {  // lock held
         std::erase_if(mEntries, [](const auto& entry) { return entry.expired(); });

@@ -1,0 +1,73 @@
+// The process's cache of the system's name resolution, filled on a thread of its own.
+#pragma once
+
+#include <condition_variable>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "core/base/TesselHandler.h"
+#include "core/base/TesselInetAddress.h"
+
+namespace tesselplayer::module {
+
+enum class NetFamily : int32_t { IPV4, IPV6, OTHER };
+
+// Any thread. An answer is good for ten minutes; asking for an older one has it renewed.
+class TesselLocalDNSHelp final : private base::TesselHandler::Callback {
+public:
+    static constexpr int64_t kWaitForever = -1;
+
+    static TesselLocalDNSHelp& getInstance();  // never destroyed
+
+    // What a cache works with; the process's own uses the system's resolver and the steady clock.
+    struct System {
+        std::function<std::vector<base::TesselInetAddress>(const std::string& host)> resolve;
+        std::function<int64_t()> nowMs;
+    };
+    explicit TesselLocalDNSHelp(System system);
+    ~TesselLocalDNSHelp() override;
+
+    // Waits up to timeoutMs for a resolution that is under way, and starts none for an unknown host. After a
+    // failed renewal the answer is the old addresses.
+    std::vector<std::string> gets(const std::string& host, NetFamily family, int64_t timeoutMs);
+    std::string get(const std::string& host, NetFamily family, int64_t timeoutMs);  // the first, or empty
+
+    // An IPv4 address; resolves on the calling thread when there is none. With autoUpdate the host is renewed
+    // in the background until nobody has asked for it for half an hour.
+    std::string getIp(const std::string& host, bool autoUpdate);
+    void preResolve(const std::string& host, bool autoUpdate);  // in the background, unless it is known
+
+    bool contains(const std::string& host) const;
+    bool isResolving(const std::string& host) const;  // tells "not yet" from "failed" after an empty answer
+    void remove(const std::string& host);
+
+private:
+    struct Entry {
+        std::vector<base::TesselInetAddress> addresses;
+        int64_t updatedMs = 0;
+        int64_t lastUsedMs = 0;
+        bool renewalFailed = false;
+    };
+
+    void handleMessage(const base::TesselMessage& message) override;  // an automatic renewal is due
+    void resolveNow(const std::string& host);
+    void resolveLater_l(const std::string& host, bool autoUpdate);
+    void scheduleUpdate(const std::string& host);
+    std::vector<std::string> read_l(const std::string& host, NetFamily family);
+
+    const System mSystem;
+    const std::shared_ptr<base::TesselLooper> mLooper;
+    const std::shared_ptr<base::TesselHandler> mHandler;
+
+    mutable std::mutex mMutex;  // guards the maps
+    std::condition_variable mResolved;
+    std::unordered_map<std::string, Entry> mCache;
+    std::unordered_map<std::string, int32_t> mUnderWay;  // resolutions that are queued or running, by host
+};
+
+}  // namespace tesselplayer::module
