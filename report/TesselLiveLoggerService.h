@@ -1,32 +1,39 @@
-// Where every part of a player reports how playing goes.
+// Where every part of a player reports how playing goes: the logger, with the timers of its periodic work.
 #pragma once
 
+#include <atomic>
+#include <cstdint>
 #include <memory>
 
-#include "report/TesselLoggerPropertyBundle.h"
-
-namespace tesselplayer::base {
-class TesselHandler;
-class TesselLooper;
-}  // namespace tesselplayer::base
+#include "core/base/TesselHandler.h"
+#include "report/logger/TesselLiveLoggerV2.h"
 
 namespace tesselplayer::module {
 
-class TesselConfig;
-
-class TesselLiveLoggerService {
+// The timers run on the player's thread, which also starts and stops them.
+class TesselLiveLoggerService : public TesselLiveLoggerV2, private base::TesselHandler::Callback {
 public:
     // The configuration owns its service.
     TesselLiveLoggerService(const std::shared_ptr<base::TesselLooper>& looper, TesselConfig* config);
-    TesselLiveLoggerService(const TesselLiveLoggerService&) = delete;
-    TesselLiveLoggerService& operator=(const TesselLiveLoggerService&) = delete;
+    ~TesselLiveLoggerService() override;
 
-    TesselLoggerPropertyBundle* getPropertyBundle() { return &mPropertyBundle; }
+    // Less than two seconds is ignored.
+    void setReportInterval(int64_t ms);
+    void setPreviewReportInterval(int64_t ms);  // for real-time play
+
+    void startPeriodicReport();  // at each session's first frame: the next report comes a whole period later
+    void start();                // at the play's first frame: the timers do their work from now on
+    void stopPeriodicReport();   // after onStop; also forgets the play
 
 private:
+    void handleMessage(const base::TesselMessage& message) override;
+    void schedulePlayingReport();
+
     TesselConfig* const mConfig;
-    const std::shared_ptr<base::TesselHandler> mHandler;  // on the player's thread
-    TesselLoggerPropertyBundle mPropertyBundle;
+    const std::shared_ptr<base::TesselHandler> mHandler;
+    std::atomic<bool> mStarted = false;
+    std::atomic<int64_t> mReportIntervalMs = 20000;
+    std::atomic<int64_t> mPreviewReportIntervalMs = 5000;
 };
 
 }  // namespace tesselplayer::module

@@ -113,7 +113,8 @@ bool TesselConfig::setSettingsBundle(orvane::ILiveSettingBundle* bundle) {
         mCorvelConfig.set(defaultCorvelConfig());
         return true;
     }
-    mLoggerService.getPropertyBundle()->setSettingsInfo(load(mCorvelConfig, *bundle, false));
+    const std::string changed = load(mCorvelConfig, *bundle, false);
+    mLoggerService.getPropertyBundle()->player.settingsInfo = changed;
 
     // Hosts that give no settings for the whole process want those of the first player there.
     static std::once_flag isFirst;

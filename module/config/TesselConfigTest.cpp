@@ -45,7 +45,7 @@ TEST(Config, SharesTheFirstPlayersSettings) {
     EXPECT_EQ(settings->mMaxCacheSeconds.value, 10);
     EXPECT_EQ(settings->mLoadInterval.value, 1);
     EXPECT_EQ(player.config.getCorvelConfig()->mLoadInterval.value, 5000);
-    EXPECT_EQ(player.config.getLoggerService().getPropertyBundle()->getSettingsInfo(),
+    EXPECT_EQ(player.config.getLoggerService().getPropertyBundle()->player.settingsInfo,
               "plovik_max_cache_seconds:10");
 
     TesselConfig::setGlobalSettingsBundle(nullptr);

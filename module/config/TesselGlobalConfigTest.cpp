@@ -44,7 +44,7 @@ TEST(GlobalConfig, KeepsTheLatestDocumentOfEachType) {
 TEST(AppInfo, TakesWhatTheAnalyticsServiceKnowsByThen) {
     TesselAppInfo::complete();
     EXPECT_EQ(TesselAppInfo::getAppId(), 0);
-    depend::Tallyx{"1234"}.init();
+    depend::Tallyx{.appid = "1234"}.init();
     TesselAppInfo::complete();
     EXPECT_EQ(TesselAppInfo::getAppId(), 1234);
     EXPECT_EQ(TesselAppInfo::getDeviceIdText(), "");
