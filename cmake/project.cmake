@@ -29,10 +29,11 @@ function(add_to_product library)
     set_property(GLOBAL APPEND PROPERTY PRODUCT_PARTS ${library})
 endfunction()
 
-# Installs a folder's public headers; they are included by the same path in the tree and outside it.
+# Names a folder's public headers. A host includes them as <orvane/FOLDER/NAME>; see api/CMakeLists.txt.
 function(install_public_headers)
     file(RELATIVE_PATH folder ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
-    install(FILES ${ARGN} DESTINATION ${CMAKE_INSTALL_INCLUDEDIR}/orvane/${folder})
+    list(TRANSFORM ARGN PREPEND ${folder}/ OUTPUT_VARIABLE headers)
+    set_property(GLOBAL APPEND PROPERTY PUBLIC_HEADERS ${headers})
 endfunction()
 
 # One test program for a folder's library: add_folder_test(core_json TesselJSONObjectTest.cpp ...).

@@ -1,9 +1,9 @@
 // What a host does with the library's own tools: a looper, a log, a JSON document and a configuration.
-#include <api/include/OrvaneConfiguration.h>
-#include <core/base/TesselCppLooper.h>
-#include <core/base/TesselHandler.h>
-#include <core/base/TesselLog.h>
-#include <core/json/TesselJSON.h>
+#include <orvane/Orvane.h>
+#include <orvane/core/base/TesselCppLooper.h>
+#include <orvane/core/base/TesselHandler.h>
+#include <orvane/core/base/TesselLog.h>
+#include <orvane/core/json/TesselJSON.h>
 
 #include <atomic>
 #include <chrono>

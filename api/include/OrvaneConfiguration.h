@@ -11,8 +11,6 @@ class ORVANE_EXPORT OrvaneConfiguration {
 public:
     OrvaneConfiguration() = default;
     explicit OrvaneConfiguration(const char* projectKey);
-    OrvaneConfiguration(const OrvaneConfiguration& other);
-    OrvaneConfiguration& operator=(const OrvaneConfiguration& other);
     bool operator==(const OrvaneConfiguration& other) const;
 
     OrvaneConfiguration& setProjectKey(const char* key);  // cut to 63 bytes; null empties it
@@ -24,13 +22,13 @@ public:
     bool enableBinarySei = false;  // the binary ones too
     bool enableHardwareDecode = true;
     int32_t networkTimeoutMs = 5000;
-    int32_t retryIntervalTimeMs = 5000;
-    int32_t retryMaxCount = 5;
-    bool enableLiveDNS = false;
+    int32_t retryIntervalTimeMs = 5000;  // the first three retries don't wait
+    int32_t retryMaxCount = 5;           // in a row, without a frame in between
+    bool enableLiveDNS = false;          // the library resolves host names ahead, and keeps the answers
     bool enableStatisticsCallback = false;
     int32_t statisticsCallbackInterval = 5;  // in seconds
     char projectKey[64] = "";
-    int64_t stallRetryTimeout = 60000;  // in milliseconds
+    int64_t stallRetryTimeout = 60000;  // a stall of so many milliseconds is given up
     bool enablePlaySpiltStream = false;
 };
 
