@@ -1,0 +1,65 @@
+// The media time of a playback: set now and then, it runs on by itself in between.
+#pragma once
+
+#include <mutex>
+
+#include "runtime/kit/RefPtr.h"
+#include "runtime/kit/Time.h"
+
+namespace com::zq::qxm::player {
+
+// Any thread may use it. Times are milliseconds; `nowMs` is monotonic.
+class AVClock : public plinthkit::BaseRef {
+public:
+    enum Kind { kNormal, kNoBack };  // the second never falls between two resets
+    static constexpr int32_t kDefaultFrameDurationMs = 30;
+
+    explicit AVClock(Kind kind = kNormal) : mKind(kind) {}
+
+    // What is heard or seen now: the time that was set, run on at the speed, less the output delay. 0 until
+    // the clock is set.
+    int64_t getTime(int64_t nowMs = av_gettime_ms());
+    void setTime(int64_t ptsMs, int64_t nowMs = av_gettime_ms());
+    // Takes over another clock's time, speed and delay. Small differences are the unevenness of a sound
+    // device's blocks: they are evened out, so that pictures paced by this clock keep their distance.
+    void follow(AVClock& leader, int64_t nowMs = av_gettime_ms());
+    bool isFollowing(int64_t withinMs, int64_t nowMs = av_gettime_ms()) const;
+    bool isSet() const;
+    int64_t anchorPts() const;  // the time that was set last
+    void reset();               // forgets the time; a pause holds
+
+    void pause(int64_t nowMs = av_gettime_ms());
+    void resume(int64_t nowMs = av_gettime_ms());
+    bool isPaused() const;
+
+    void setSpeed(float speed, int64_t nowMs = av_gettime_ms());
+    float speed() const;
+    // How long the device takes to make heard what it has been given.
+    void setOutputDelay(int32_t delayMs);
+    int32_t outputDelay() const;
+    // A further factor on the speed, by which a clock starts slowly instead of being set back.
+    void setStartCoefficient(float coefficient, int64_t nowMs = av_gettime_ms());
+    float startCoefficient() const;
+
+private:
+    double runningTime_l(int64_t nowMs) const;
+    void anchor_l(int64_t nowMs);  // before the rate changes
+
+    const Kind mKind;
+
+    mutable std::mutex mMutex;  // guards the members below
+    struct Position {
+        bool isSet = false;
+        int64_t lastSetMs = 0;
+        double timeMs = 0;  // at atMs
+        int64_t atMs = 0;
+        int64_t highestMs = INT64_MIN;
+        int64_t followedAtMs = -1;
+    } mPosition;
+    bool mPaused = false;
+    float mSpeed = 1;
+    float mStartCoefficient = 1;
+    int32_t mOutputDelayMs = 0;
+};
+
+}  // namespace com::zq::qxm::player

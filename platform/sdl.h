@@ -1,0 +1,16 @@
+// Starts SDL as a guest in the host's process.
+#pragma once
+
+#include <mutex>
+
+namespace platform {
+
+// SDL's start-up and all of its video calls are safe for one thread at a time only.
+std::unique_lock<std::recursive_mutex> lockSdl();
+
+// Each starts its subsystem once, for the life of the process, and leaves the host its signals. On false
+// SDL_GetError() says why, and a later call tries again.
+bool startSdlAudio();
+bool startSdlVideo();  // on X11 only
+
+}  // namespace platform
