@@ -2,9 +2,9 @@
 // prediction, the loop filters and later pictures read.
 #pragma once
 
+#include "codec/common/memory.h"
 #include "codec/hevc/cabac.h"
 #include "codec/hevc/dsp/dsp.h"
-#include "codec/hevc/memory.h"
 #include "codec/hevc/parameter_sets.h"
 #include "codec/hevc/picture.h"
 #include "codec/hevc/slice_header.h"

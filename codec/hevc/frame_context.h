@@ -4,8 +4,8 @@
 #include <memory>
 #include <vector>
 
-#include "codec/hevc/bit_reader.h"
-#include "codec/hevc/memory.h"
+#include "codec/common/bit_reader.h"
+#include "codec/common/memory.h"
 #include "codec/hevc/nal.h"
 #include "codec/hevc/picture.h"
 #include "codec/hevc/ref_manager.h"

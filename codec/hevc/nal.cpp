@@ -2,21 +2,10 @@
 
 #include <cstring>
 
+#include "codec/common/byte_stream.h"
 #include "codec/hevc/hevrix.h"
 
 namespace {
-
-// The position of the next 00 00 01 at or after from, or end.
-int find_start_code(const uint8_t* data, int from, int end) {
-    // memchr is the fastest way over the long runs without a start code.
-    for (int i = from + 2; i < end; ++i) {
-        const void* one = memchr(data + i, 1, end - i);
-        if (!one) return end;
-        i = static_cast<int>(static_cast<const uint8_t*>(one) - data);
-        if (data[i - 1] == 0 && data[i - 2] == 0) return i - 2;
-    }
-    return end;
-}
 
 int nal_type(const uint8_t* header) { return (header[0] >> 1) & 63; }
 int nal_layer(const uint8_t* header) { return (header[0] & 1) << 5 | header[1] >> 3; }
@@ -101,31 +90,10 @@ int extract_rbsp_from_ebsp(const HEVRIX_LOG_CONTEXT* log, NAL_TABLE* table) {
     table->escape_positions.clear();
     uint8_t* out = table->rbsp.data();
     for (FRAME_CTX_NAL_INFO& unit : table->units) {
-        uint8_t* const payload = out;
-        unit.rbsp_offset = static_cast<int>(payload - table->rbsp.data());
+        unit.rbsp_offset = static_cast<int>(out - table->rbsp.data());
         unit.first_escape = static_cast<int>(table->escape_positions.size());
-        const uint8_t* in = unit.data + 2;
-        const uint8_t* const end = unit.data + unit.size;
-        while (in < end) {
-            // Copy up to the next 00 00 03. Two zeros can't be followed by less: that would be a start code.
-            const uint8_t* escape = in;
-            for (;; ++escape) {
-                escape = end - escape > 2
-                             ? static_cast<const uint8_t*>(memchr(escape + 2, 3, end - escape - 2))
-                             : nullptr;
-                if (!escape) break;
-                escape -= 2;
-                if (escape[0] == 0 && escape[1] == 0) break;
-            }
-            const size_t count = (escape ? escape + 2 : end) - in;
-            memcpy(out, in, count);
-            out += count;
-            in += count;
-            if (!escape) break;
-            table->escape_positions.push_back(static_cast<int>(out - payload));
-            ++in;
-        }
-        unit.rbsp_size = static_cast<int>(out - payload);
+        unit.rbsp_size = unescape_payload(unit.data + 2, unit.size - 2, out, &table->escape_positions);
+        out += unit.rbsp_size;
         unit.escape_count = static_cast<int>(table->escape_positions.size()) - unit.first_escape;
     }
     memset(out, 0, kMargin);

@@ -4,8 +4,8 @@
 #include <cstdint>
 #include <vector>
 
+#include "codec/common/memory.h"
 #include "codec/hevc/log.h"
-#include "codec/hevc/memory.h"
 
 enum {  // nal_unit_type, H.265 table 7-1
     NAL_STSA_R = 5,

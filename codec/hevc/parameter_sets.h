@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <memory>
 
-#include "codec/hevc/bit_reader.h"
+#include "codec/common/bit_reader.h"
 #include "codec/hevc/log.h"
 
 struct SCALING_LIST {

@@ -8,8 +8,6 @@
 
 namespace {
 
-constexpr size_t kMostFree = 10;
-
 constexpr size_t aligned(size_t size) { return (size + 63) & ~size_t{63}; }
 
 bool allocate_statistics(DPB_PICTURE* picture, const PICTURE_GEOMETRY& geometry) {
@@ -53,8 +51,8 @@ std::unique_ptr<DPB_PICTURE> allocate_picture(const PICTURE_GEOMETRY& geometry, 
     picture->info_buffer.reset(static_cast<uint8_t*>(
         qx_mallocz(grid_size + poc_size + ctbs * sizeof(*DPB_PICTURE::ctb_ref_is_lt), "FRAME_INFO_BUFFER")));
     picture->progress_columns = geometry.PicWidthInCtbsY;
-    picture->progress.reset(new (std::nothrow) std::atomic<int>[2 * geometry.PicWidthInCtbsY]);
-    if (!picture->frame_buffer || !picture->info_buffer || !picture->progress ||
+    if (!picture->frame_buffer || !picture->info_buffer ||
+        !picture->progress.allocate(2 * geometry.PicWidthInCtbsY) ||
         (with_statistics && !allocate_statistics(picture.get(), geometry)))
         return nullptr;
 
@@ -91,70 +89,32 @@ void clear_statistics(PICTURE_STATISTICS* statistics, int slice_type) {
     memset(statistics->direction_grid, kDirections[slice_type], statistics->direction_count);
 }
 
-void PICTURE_REF::release() {
-    if (!mPicture || mPicture->use_count.fetch_sub(1, std::memory_order_acq_rel) != 1) return;
-    const std::shared_ptr<FRAME_CACHE> cache = std::move(mPicture->cache);
-    cache->give_back(mPicture);
-}
-
-FRAME_CACHE::~FRAME_CACHE() = default;
-
-PICTURE_REF FRAME_CACHE::take(const PICTURE_GEOMETRY& geometry, const PICTURE_LAYOUT& layout,
-                              bool with_statistics) {
-    std::unique_ptr<DPB_PICTURE> picture;
-    {
-        std::lock_guard lock(mLock);
-        if (!mFree.empty() && mFree.back()->geometry == geometry && mFree.back()->layout == layout) {
-            picture = std::move(mFree.back());
-            mFree.pop_back();
-        }
-    }
-    if (!picture) picture = allocate_picture(geometry, layout, with_statistics);
+PICTURE_REF take_picture(FRAME_CACHE* cache, const PICTURE_GEOMETRY& geometry, const PICTURE_LAYOUT& layout,
+                         bool with_statistics) {
+    PICTURE_REF picture = cache->take(
+        [&](const DPB_PICTURE& spare) { return spare.geometry == geometry && spare.layout == layout; },
+        [&] { return allocate_picture(geometry, layout, with_statistics); });
     if (!picture) return {};
-    for (int i = 0; i < 2 * picture->progress_columns; ++i)
-        picture->progress[i].store(-1, std::memory_order_relaxed);
+    picture->progress.restart();
     picture->failed = false;
-    picture->cache = shared_from_this();
-    return PICTURE_REF(picture.release());
+    return picture;
 }
 
-void FRAME_CACHE::give_back(DPB_PICTURE* returned) {
-    std::unique_ptr<DPB_PICTURE> picture(returned);
-    std::vector<std::unique_ptr<DPB_PICTURE>> outdated;  // freed without the lock
-    std::lock_guard lock(mLock);
-    if (!mFree.empty() &&
-        (mFree.back()->geometry != picture->geometry || mFree.back()->layout != picture->layout))
-        outdated.swap(mFree);
-    if (mFree.size() < kMostFree) mFree.push_back(std::move(picture));
-}
-
+// The counters of one kind follow each other.
 int progress_check(DPB_PICTURE* picture, int column, int line, int kind) {
     if (column >= picture->progress_columns) return 1;
-    return picture->progress[2 * column + kind].load(std::memory_order_acquire) < line;
+    return !picture->progress.reached(kind * picture->progress_columns + column, line);
 }
 
 int progress_wait(DPB_PICTURE* picture, int column, int line, int kind) {
     if (column >= picture->progress_columns) return 1;
-    const std::atomic<int>& counter = picture->progress[2 * column + kind];
-    if (counter.load(std::memory_order_acquire) >= line) return 0;
-    std::unique_lock lock(picture->progress_lock);
-    picture->progress_changed.wait(lock, [&] { return counter.load(std::memory_order_acquire) >= line; });
+    picture->progress.wait(kind * picture->progress_columns + column, line);
     return 0;
 }
 
 void progress_publish(DPB_PICTURE* picture, int first_column, int end_column, int line, int kind) {
-    {
-        std::lock_guard lock(picture->progress_lock);
-        for (int i = first_column; i < end_column; ++i) {
-            std::atomic<int>& counter = picture->progress[2 * i + kind];
-            if (counter.load(std::memory_order_relaxed) < line)
-                counter.store(line, std::memory_order_release);
-        }
-    }
-    picture->progress_changed.notify_all();
+    const int first = kind * picture->progress_columns;
+    picture->progress.publish(first + first_column, first + end_column, line);
 }
 
-void progress_finish(DPB_PICTURE* picture) {
-    progress_publish(picture, 0, picture->progress_columns, INT_MAX, PROGRESS_DECODED);
-    progress_publish(picture, 0, picture->progress_columns, INT_MAX, PROGRESS_FINAL);
-}
+void progress_finish(DPB_PICTURE* picture) { picture->progress.finish(); }

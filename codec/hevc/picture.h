@@ -2,20 +2,16 @@
 #pragma once
 
 #include <atomic>
-#include <climits>
-#include <condition_variable>
 #include <cstdint>
 #include <memory>
-#include <mutex>
-#include <utility>
-#include <vector>
 
-#include "codec/hevc/memory.h"
+#include "codec/common/memory.h"
+#include "codec/common/pool.h"
+#include "codec/common/progress.h"
 #include "codec/hevc/parameter_sets.h"
 #include "codec/hevc/statistics.h"
 
 struct PRED_INFO_UNIT;
-class FRAME_CACHE;
 
 // Sizes that follow from the SPS. Every decoding context carries a copy.
 struct PICTURE_GEOMETRY {
@@ -53,7 +49,7 @@ struct PICTURE_OUTPUT_INFO {
 };
 
 // A picture and its buffers; pooled, so a running stream allocates nothing. Held through PICTURE_REF.
-struct DPB_PICTURE {
+struct DPB_PICTURE : POOLED<DPB_PICTURE> {
     uint8_t* plane[3];  // sample (0, 0)
     int linesize[3];    // bytes
     int poc;
@@ -77,9 +73,7 @@ struct DPB_PICTURE {
 
     // Progress, see progress_wait: two counters per CTU column.
     int progress_columns;
-    std::unique_ptr<std::atomic<int>[]> progress;
-    std::mutex progress_lock;
-    std::condition_variable progress_changed;
+    PROGRESS progress;
 
     std::atomic<bool> failed;  // some of its samples are missing or wrong
     PICTURE_GEOMETRY geometry;
@@ -87,57 +81,17 @@ struct DPB_PICTURE {
     PICTURE_OUTPUT_INFO output;
 
     // Private to picture.cpp.
-    std::atomic<int> use_count;
-    std::shared_ptr<FRAME_CACHE> cache;  // where it goes when the last reference is dropped
     std::unique_ptr<uint8_t, QX_FREE> frame_buffer;
     std::unique_ptr<uint8_t, QX_FREE> info_buffer;
     std::unique_ptr<uint8_t, QX_FREE> statistics_buffer;
 };
 
-// Keeps a picture and its buffers alive; any thread may drop the last reference.
-class PICTURE_REF {
-public:
-    PICTURE_REF() = default;
-    explicit PICTURE_REF(DPB_PICTURE* picture) : mPicture(picture) { retain(); }
-    PICTURE_REF(const PICTURE_REF& other) : mPicture(other.mPicture) { retain(); }
-    PICTURE_REF(PICTURE_REF&& other) noexcept : mPicture(std::exchange(other.mPicture, nullptr)) {}
-    PICTURE_REF& operator=(PICTURE_REF other) noexcept {
-        std::swap(mPicture, other.mPicture);
-        return *this;
-    }
-    ~PICTURE_REF() { release(); }
+using PICTURE_REF = POOL_REF<DPB_PICTURE>;
+using FRAME_CACHE = POOL<DPB_PICTURE>;
 
-    void reset() { *this = PICTURE_REF(); }
-    DPB_PICTURE* get() const { return mPicture; }
-    DPB_PICTURE* operator->() const { return mPicture; }
-    DPB_PICTURE& operator*() const { return *mPicture; }
-    explicit operator bool() const { return mPicture != nullptr; }
-
-private:
-    void retain() const {
-        if (mPicture) mPicture->use_count.fetch_add(1, std::memory_order_relaxed);
-    }
-    void release();
-
-    DPB_PICTURE* mPicture = nullptr;
-};
-
-// Keeps up to ten free pictures of the current size. Shared by the decoder and the pictures in use.
-class FRAME_CACHE : public std::enable_shared_from_this<FRAME_CACHE> {
-public:
-    ~FRAME_CACHE();
-
-    // A picture with its buffers, no progress made and its planes' contents undefined; null when memory is
-    // short.
-    PICTURE_REF take(const PICTURE_GEOMETRY& geometry, const PICTURE_LAYOUT& layout, bool with_statistics);
-
-private:
-    friend class PICTURE_REF;
-    void give_back(DPB_PICTURE* picture);
-
-    std::mutex mLock;
-    std::vector<std::unique_ptr<DPB_PICTURE>> mFree;  // all of one size
-};
+// A picture with its buffers, no progress made and its planes' contents undefined; null when memory is short.
+PICTURE_REF take_picture(FRAME_CACHE* cache, const PICTURE_GEOMETRY& geometry, const PICTURE_LAYOUT& layout,
+                         bool with_statistics);
 
 // Prepares the statistics of a new picture, whose blocks count as predicted like its first slice until
 // decoded.

@@ -210,7 +210,8 @@ int HEADER_STEP::start_picture(const FRAME_CTX_NAL_INFO& nal) {
     if (ref_manger_apply_rps(mStream->log, &mStream->dpb, sps, mHeader, mFrame->geometry, mStream->seq_id,
                              &mFrame->rps))
         return 1;
-    PICTURE_REF picture = mStream->frame_cache->take(mFrame->geometry, mFrame->layout, mStream->stats_mode);
+    PICTURE_REF picture =
+        take_picture(mStream->frame_cache.get(), mFrame->geometry, mFrame->layout, mStream->stats_mode);
     if (!picture) return refuse("alloc frame failed\n");
     const int window_shift = sps.chroma_format_idc;  // offsets count chroma samples
     PICTURE_OUTPUT_INFO& out = picture->output;

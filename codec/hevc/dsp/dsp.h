@@ -226,9 +226,6 @@ extern std::atomic<uint8_t> hevrix_cpu_sse42;
 extern std::atomic<uint8_t> hevrix_cpu_avx2;
 void hevrix_cpu_detect();
 
-// Whether the operating system saves the AVX registers. Only for processors that report OSXSAVE.
-int hevrix_cpu_os_ymm_enabled();
-
 // Fill a table for a bit depth of 8 or 10; with any other they leave it as it is.
 void hevrix_dsp_main_init(HEVRIX_DSP_MAIN* table, int bit_depth);
 void hevrix_dsp_intra_init(HEVRIX_DSP_INTRA* table, int bit_depth);

@@ -10,8 +10,8 @@
 #include <type_traits>
 #include <utility>
 
+#include "codec/common/x86/vector_avx2.h"
 #include "codec/hevc/dsp/inter_kernels.h"
-#include "codec/hevc/dsp/x86/vector_avx2.h"
 
 namespace {
 

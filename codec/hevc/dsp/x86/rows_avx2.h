@@ -4,7 +4,7 @@
 
 #include <type_traits>
 
-#include "codec/hevc/dsp/x86/vector_avx2.h"
+#include "codec/common/x86/vector_avx2.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "codec/hevc/bit_reader.h"
+#include "codec/common/bit_reader.h"
 
 #include <algorithm>
 #include <bit>

@@ -1,4 +1,4 @@
-#include "codec/hevc/memory.h"
+#include "codec/common/memory.h"
 
 #include <cstdint>
 #include <cstdlib>

@@ -1,4 +1,4 @@
-// Reads the syntax elements of parameter sets and slice headers from a NAL unit's payload (H.265 7.2).
+// Reads the syntax elements of parameter sets and slice headers from a NAL unit's payload.
 #pragma once
 
 #include <cstdint>
@@ -18,6 +18,10 @@ public:
     uint32_t ue();  // 0, and nothing consumed, where 32 zero bits follow
     int32_t se();   // cut to +-2^29, so that a few can be added before the range is checked
     void skip(int64_t count) { mPosition += count; }
+
+    // These read up to the next byte boundary and tell whether the bits were as they must be.
+    bool alignment_zero_bits() { return u(static_cast<int>(-mPosition & 7)) == 0; }
+    bool trailing_bits() { return flag() && alignment_zero_bits(); }  // a one, then zeros
 
     bool byte_aligned() const { return (mPosition & 7) == 0; }
     bool over_read() const { return mPosition > mSizeInBits; }

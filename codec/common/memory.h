@@ -1,4 +1,4 @@
-// The decoder's large buffers: aligned for SIMD kernels, null instead of an exception when memory runs out.
+// The decoders' large buffers: aligned for SIMD kernels, null instead of an exception when memory runs out.
 #pragma once
 
 #include <cstddef>

@@ -1,0 +1,12 @@
+// The Annex B byte stream, which H.265 and H.266 have in common: start codes and emulation prevention.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+// The position of the next 00 00 01 at or after from, or end.
+int find_start_code(const uint8_t* data, int from, int end);
+
+// Copies a NAL unit's payload without its emulation prevention bytes and returns the size of the copy. For
+// each byte left out, appends to escape_positions how many bytes of the copy precede it.
+int unescape_payload(const uint8_t* payload, int size, uint8_t* rbsp, std::vector<int>* escape_positions);

@@ -1,0 +1,80 @@
+// Decoded pictures: their planes, what later pictures read of them, and how far their decoding has come.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+
+#include "codec/common/memory.h"
+#include "codec/common/pool.h"
+#include "codec/common/progress.h"
+#include "codec/vvc/syntax/parameter_sets.h"
+
+struct vvrix_temporal_motion;
+
+enum {
+    // A reference picture repeats its edge samples this far on all four sides.
+    VVRIX_LUMA_MARGIN = 32,
+    VVRIX_CHROMA_MARGIN = 16,
+    // Behind the right margin, every line has this many bytes that nobody writes, for kernels that load whole
+    // vectors. A spare line follows the bottom margin.
+    VVRIX_LINE_SLACK = 32,
+};
+
+// The packet's "simp": shortcuts that trade quality for speed.
+struct vvrix_simp {
+    int64_t bits;
+
+    int motion_level() const { return bits & 7; }
+    int deblock_level() const { return bits >> 3 & 7; }
+    bool skips_luma_alf() const { return bits >> 12 & 1; }
+    bool skips_chroma_alf() const { return bits >> 13 & 1; }
+    bool skips_bdof() const { return bits >> 14 & 1; }
+    bool skips_dmvr() const { return bits >> 15 & 1; }
+};
+
+// What only the decoder's caller gets to see of a picture.
+struct vvrix_frame_desc {
+    int64_t pts, opt;
+    int sequence_index;  // counts the coded video sequences since the last flush
+    vvrix_window conf_win;
+    vvrix_vui vui;
+    bool key_frame;
+    int slice_type;  // of the first slice
+    int md5_planes;  // how many of the digests the stream has given
+    uint8_t md5[3][16];
+};
+
+struct vvrix_picture : POOLED<vvrix_picture> {
+    // Blocks until the luma line is final: filtered, with its margins and its chroma line, and the motion of
+    // its CTU row stored. Any line may be asked for; the top margin comes with line 0, the bottom one with
+    // the last line.
+    void wait_for_line(int line) const { progress.wait(0, line < 0 ? 0 : line); }
+    bool has_line(int line) const { return progress.reached(0, line); }
+
+    uint8_t* plane[3];  // sample (0, 0), 64-byte aligned in luma and 32-byte aligned in chroma
+    int stride[3];      // Cb and Cr have the same
+    vvrix_geometry geometry;
+    int poc;
+    bool is_reference;  // else it has neither margins nor a motion field
+    vvrix_simp simp;
+
+    // One entry per 8x8 luma block, covering whole CTUs. All zero where decoding never came.
+    vvrix_temporal_motion* temporal_motion_field;
+    int temporal_motion_stride;
+
+    PROGRESS progress;  // one counter, the last final luma line
+    std::atomic<int64_t> decode_time_us;
+    std::atomic<bool> is_damaged;
+    vvrix_frame_desc desc;
+
+    QX_ARRAY<uint8_t> frame_buffer, info_buffer;
+};
+
+using vvrix_picture_ref = POOL_REF<vvrix_picture>;
+using vvrix_frame_pool = POOL<vvrix_picture>;
+
+// A picture without progress whose samples and motion are left over from another; null when memory is short.
+vvrix_picture_ref vvrix_new_picture(vvrix_frame_pool* pool, const vvrix_geometry& geometry);
+
+// Marks the blocks from a CTU row on as intra.
+void vvrix_clear_motion(vvrix_picture* picture, int first_ctb_row);
