@@ -7,7 +7,7 @@
 
 #include "codec/common/memory.h"
 #include "codec/vvc/decode/picture.h"
-#include "codec/vvc/stages/deblock_edges.h"
+#include "codec/vvc/edges.h"
 #include "codec/vvc/syntax/slice_header.h"
 
 // The neighbours of a CTU, as bits.
@@ -38,7 +38,7 @@ struct vvrix_alf_ctb_params {
 
 struct vvrix_ctu {
     // Known before decoding begins.
-    const vvrix_slice_header* slice;  // null where the packet had none
+    const vvrix_slice* slice;  // null where the packet had none
     uint16_t column, row;
     // Of left, above, above-left and above-right, those that prediction may use (H.266 6.4.4): in the same
     // tile, and never above-right with entropy coding sync. Without the left one the CTU begins a row of its
@@ -49,7 +49,7 @@ struct vvrix_ctu {
     // Written as the CTU is decoded.
     vvrix_sao_params sao[3];
     vvrix_alf_ctb_params alf;
-    vvrix_ctu_edges edges[2];  // by direction; empty when its coding tree begins
+    vvrix_ctu_edges edges;
 };
 
 struct vvrix_frame_context {
@@ -60,6 +60,6 @@ struct vvrix_frame_context {
     vvrix_picture_header ph;
     vvrix_geometry geometry;
     vvrix_picture_ref picture;
-    std::vector<vvrix_slice_header> slices;
+    std::vector<vvrix_slice> slices;
     QX_ARRAY<vvrix_ctu> ctus;  // in raster order
 };

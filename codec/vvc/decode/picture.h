@@ -58,7 +58,8 @@ struct vvrix_picture : POOLED<vvrix_picture> {
     bool is_reference;  // else it has neither margins nor a motion field
     vvrix_simp simp;
 
-    // One entry per 8x8 luma block, covering whole CTUs. All zero where decoding never came.
+    // One entry per 8x8 luma block, covering whole CTUs; null unless is_reference. All zero where decoding
+    // never came.
     vvrix_temporal_motion* temporal_motion_field;
     int temporal_motion_stride;
 

@@ -5,9 +5,10 @@
 
 #include "codec/vvc/dsp/cpu.h"
 
-// Replaces each sample s of the block by table[s] and touches nothing else. Width and height are multiples
-// of 4.
-using vvrix_lmcs_map_fn = void(uint8_t* block, int stride, const uint8_t* table, int width, int height);
+// Writes table[s] for each sample s of src and touches nothing outside the blocks. dst may be src. Width and
+// height are multiples of 4.
+using vvrix_lmcs_map_fn = void(uint8_t* dst, int dst_stride, const uint8_t* src, int src_stride, int width,
+                               int height, const uint8_t* table);
 vvrix_lmcs_map_fn vvrix_lmcs_map_c, vvrix_lmcs_map_avx2;
 
 struct vvrix_dsp_lmcs {

@@ -56,8 +56,14 @@ struct vvrix_beta_tc {
     uint8_t tc, beta;
 };
 
-// A slice is a run of whole tiles in tile order, and the slices of a picture follow each other without a gap.
-struct vvrix_slice_header {
+// A slice header with all that it refers to. A slice is a run of whole tiles in tile order, and the slices of
+// a picture follow each other without a gap.
+struct vvrix_slice {
+    const vvrix_sps* sps;
+    const vvrix_pps* pps;
+    const vvrix_picture_header* ph;
+    vvrix_picture* picture;  // the current one
+
     int first_tile, num_tiles;
     int sh_slice_type;
     bool sh_no_output_of_prior_pics_flag, sh_cabac_init_flag;
