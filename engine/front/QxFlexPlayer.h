@@ -1,0 +1,80 @@
+// The engine's facade: one player for one play.
+//
+//     QxOnceConfig config;
+//     auto player = QxFlexPlayer::create(config);
+//     player->setListener(listener);
+//     player->setDataSource(String::fromChars("https://example.com/live.flv"));
+//     QxWindowFactory::fromWin32Window(window, width, height).bindPlayer(player);
+//     player->prepare();
+//     player->play();
+//     ...
+//     player->release();  // the listener's onReleased follows
+//
+// Any thread may call. Commands return at once; what comes of them reaches the listener. After release() they
+// do nothing.
+#pragma once
+
+#include "engine/front/QxAVQuery.h"
+#include "engine/front/QxConfig.h"
+#include "engine/front/QxNotifier.h"
+#include "engine/front/QxTraitObject.h"
+#include "engine/front/QxWindowClient.h"
+#include "runtime/kit/MsgLoop.h"
+#include "runtime/kit/WeakPtr.h"
+
+namespace nimbrel::qxplayer {
+
+class OsForward;
+
+enum class QxFlexSeekMode : int32_t { kDefault = 0 };
+
+class ORVANE_EXPORT QxFlexPlayer final : public com::zq::plinthkit::BaseRef {
+public:
+    template <class T>
+    using RefPtr = com::zq::plinthkit::RefPtr<T>;
+
+    // The player takes over notifier and user data, which may be null. The listener is called through the
+    // notifier or on the loop; without either, on the engine's threads, which wait for it.
+    static RefPtr<QxFlexPlayer> create(QxOnceConfig& config, QxUserData* userData = nullptr);
+    static RefPtr<QxFlexPlayer> create(QxOnceConfig& config, QxNotifier* notifier, QxUserData* userData);
+    static RefPtr<QxFlexPlayer> create(QxOnceConfig& config, RefPtr<com::zq::plinthkit::MsgLoop> loop,
+                                       QxUserData* userData);
+    static const char* version();
+
+    ~QxFlexPlayer() override;  // releases the player, but without onReleased
+
+    void setListener(RefPtr<NotifyListener> listener);
+    void setTraitObject(int32_t type, QxTraitObject& trait);
+    void setDataSource(const com::zq::plinthkit::String& url);  // before prepare
+
+    void prepare();  // opens the stream
+    void play();     // prepares if nobody has; goes on after a pause
+    void pause();
+    // The id that notice::kSeekComplete will carry, or -1 when nothing is open.
+    int32_t seek(int64_t positionMs, QxFlexSeekMode mode = QxFlexSeekMode::kDefault);
+    void release();
+
+    void setMute(bool mute);
+    void setVolume(float volume);  // 0 to 1
+    void setSpeed(float speed);    // 0.1 to 3
+    void setLoop(bool loop);
+    void setRadioMode(bool soundOnly);
+
+    int32_t getPlayerId() const;
+    int64_t getDuration() const;         // ms; 0 for a live stream
+    int64_t getCurrentPosition() const;  // ms
+    bool isPlaying() const;
+    QxUserData* userData() const;
+    QxAVQuery getQuery() const;
+    StatelessCtrl getStatelessCtrl() const;
+
+private:
+    friend class QxWindowClient;
+    QxFlexPlayer(QxOnceConfig& config, OsForward* forward, QxUserData* userData);
+    PlayerImpl& impl() const;
+
+    RefPtr<BaseRef> mImpl;
+    com::zq::plinthkit::WeakHolder<QxFlexPlayer> mWeakHolder{this};
+};
+
+}  // namespace nimbrel::qxplayer
