@@ -457,10 +457,14 @@ enum : uint32_t {
     kDecryptionKey = 30002,  // string
     kHttpHeaders = 30003,  // string: lines that end in CR LF
     kVolumeInfo = 30005,  // string
+    kKeptText2 = 30006,  // string: outlives a reset
     kAudioEffectModelPath = 30007,  // string
     kAudioMetricModelPath = 30008,  // string
+    kKeptText3 = 30009,  // string: outlives a reset
     kRtcProfileConfig = 30022,  // string
     kRtcParamsJson = 30023,  // string
+    kExtraSourceUrl = 30029,  // string
+    kMaskUrl = 30030,  // string
     kStreamFormat = 30031,  // string
     kHttpSdkParams = 30032,  // string: JSON
     kCmafSdkParams = 30033,  // string: JSON
