@@ -344,6 +344,7 @@ enum : uint32_t {
     kEnableProtocolDowngrade = 25209,  // int
     kProtocolRetryTimes = 25210,  // int
     kEnableCertVerify = 25211,  // int: 0 accepts any TLS peer
+    kQuicVersion = 25227,  // int
     kUdpRealSpeed = 25232,  // int
     kHurryMillisecond = 25233,  // int
     kSlowPlayMillisecond = 25234,  // int
