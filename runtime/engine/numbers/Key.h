@@ -180,6 +180,7 @@ enum : uint32_t {
     kWaitDeviceRate = 360,  // int: the audio graph follows the device's rate
     kWaitDeviceFormat = 361,  // int: the audio graph follows the device's rate and channels
     kCachedMs = 362,  // int64: the smaller of what the formater holds of each track
+    kHostObject = 363,  // pointer: set and read through the player holder
     kVoiceKeepAlive = 379,  // int: the voice wants empty writes while paused
     kReportPaused = 380,  // int: makes the audio outlet post that it has paused
     kReportVoiceEvent = 382,  // int: makes the audio outlet notify the value
