@@ -1,0 +1,67 @@
+#include "platform/x11_window.h"
+
+#include <X11/Xlib.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cstdint>
+#include <mutex>
+
+namespace platform {
+
+namespace {
+
+thread_local int ignoringScopes = 0;
+std::atomic<XErrorHandler> hostHandler{nullptr};
+
+int onError(Display* display, XErrorEvent* error) {
+    const XErrorHandler host = hostHandler;
+    return ignoringScopes > 0 || !host ? 0 : host(display, error);
+}
+
+}  // namespace
+
+IgnoreX11Errors::IgnoreX11Errors() {
+    static std::once_flag installed;
+    std::call_once(installed, [] { hostHandler = XSetErrorHandler(onError); });
+    ++ignoringScopes;
+}
+
+IgnoreX11Errors::~IgnoreX11Errors() { --ignoringScopes; }
+
+X11Window::X11Window(void* handle) {
+    if (!handle) return;
+    const IgnoreX11Errors ignore;
+    mDisplay = XOpenDisplay(nullptr);
+    if (!mDisplay) return;
+    const auto window = static_cast<Window>(reinterpret_cast<uintptr_t>(handle));
+    XSelectInput(mDisplay, window, ExposureMask | StructureNotifyMask);
+    XWindowAttributes attributes;
+    mExists = XGetWindowAttributes(mDisplay, window, &attributes) != 0;
+    if (mExists) mSize = {attributes.width, attributes.height};
+}
+
+X11Window::~X11Window() {
+    const IgnoreX11Errors ignore;
+    if (mDisplay) XCloseDisplay(mDisplay);
+}
+
+bool X11Window::update() {
+    const IgnoreX11Errors ignore;
+    const Size before = mSize;
+    bool exposed = false;
+    while (mExists && XPending(mDisplay) > 0) {
+        XEvent event;
+        XNextEvent(mDisplay, &event);
+        if (event.type == Expose) exposed = true;
+        if (event.type == ConfigureNotify) mSize = {event.xconfigure.width, event.xconfigure.height};
+        if (event.type == DestroyNotify) mExists = false;
+    }
+    return mExists && (exposed || mSize != before);
+}
+
+bool hasGraphicsCard() {
+    return access("/dev/dri/renderD128", R_OK | W_OK) == 0 || access("/dev/nvidiactl", R_OK | W_OK) == 0;
+}
+
+}  // namespace platform
