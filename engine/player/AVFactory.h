@@ -22,15 +22,14 @@ public:
     virtual int createCodecer(int32_t streamType, AVSource* decoder, Strong<AVCodecer>& out, int32_t codecId,
                               int32_t flags) = 0;
     // node::kSdl2Voice or node::kDummyVoice.
-    virtual int createVoicer(int32_t voiceType, AVSource* outlet, Strong<AVVoice>& out) = 0;
+    virtual int createVoicer(int32_t voiceType, AVValue* outlet, Strong<AVVoice>& out) = 0;
     // Always fills the holder: with the dummy render when nothing can draw into the window, which may be
     // null.
     virtual void createRender(Strong<AVRender>& out, int32_t mediaType, AVSource* outlet,
                               nimbrel::qxplayer::AVWindow* window) = 0;
 
     // No optional audio processor comes with the engine; the audio graph goes on without.
-    template <class Effect>
-    int createNoAudioEffect(int32_t /*effectType*/, AVSource* /*graph*/, Strong<Effect>& out) {
+    virtual int createNoAudioEffect(int32_t /*effectType*/, AVValue* /*graph*/, Strong<AVSource>& out) {
         out.reset();
         return -1;
     }

@@ -40,6 +40,9 @@ inline constexpr SampleFormatInfo kSampleFormats[] = {{0, 1, 1, 0}, {1, 2, 1, 0}
                                                       {6, 2, 0, 0}, {3, 4, 1, 0}, {8, 4, 0, 0}};
 constexpr int32_t kIntegerSampleFormats = 4;  // the first ones: what a voice plays without an audio graph
 
+// The ints that a player keeps in its AVConfig instead of its panel.
+constexpr bool isPlayerConfigKey(uint32_t key) { return key >= 40094 && key <= 49997; }
+
 // The pipeline as it is to be built. It belongs to the loop's thread.
 struct PipelineLayers {
     std::string text = "AVFormater;VDecoder,ADecoder;AVBasePlayer;AGraph;VOutlet,AOutlet";

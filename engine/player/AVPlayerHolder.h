@@ -8,11 +8,11 @@
 #include <string>
 #include <string_view>
 
+#include "engine/player/AVClock.h"
 #include "runtime/engine/AVValue.h"
 
 namespace com::zq::qxm::player {
 
-class AVClock;
 class AVInteractionPanel;
 
 class IPlayer {
@@ -137,7 +137,7 @@ private:
         int64_t firstStat = 0, secondStat = 0;
     };
     struct MediaFacts {
-        plinthkit::RefPtr<plinthkit::BaseRef> masterClock;
+        plinthkit::RefPtr<AVClock> masterClock;
         std::array<StreamFacts, 3> streams;
         float speed = 1;
         float frameRate = 0;

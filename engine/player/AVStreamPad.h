@@ -93,8 +93,6 @@ private:
 
 // The key of a read: the stream, and how long to wait in ms (0 without limit, or utils::kNoWait).
 constexpr uint32_t readKey(int32_t stream, int32_t waitMs = 0) { return stream << 16 | waitMs; }
-// The key of a value that each stream has.
-constexpr uint32_t streamKey(uint32_t key, int32_t stream) { return key | stream << 16; }
 
 class AVStreamInputPad final : public AVStreamPad {
 public:

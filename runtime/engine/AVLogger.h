@@ -102,6 +102,14 @@ private:
     char mText[1 + kMaxText + 1];  // the mark, mLength characters, the end
 };
 
+// Open a trace scope named `trace` in a member function: one that writes both lines, or the first one only.
+#define AV_TRACE(...) AV_TRACE_WITH(kBoth, __VA_ARGS__)
+#define AV_TRACE_ENTRY(...) AV_TRACE_WITH(kEntry, __VA_ARGS__)
+#define AV_TRACE_WITH(flags, ...)                                                                          \
+    static constexpr ::com::zq::qxm::AVFunctionName tracedFunction(__PRETTY_FUNCTION__);                   \
+    ::com::zq::qxm::AVTraceScope trace(::com::zq::qxm::AVTraceScope::flags, 0x028E0000, 0, this, kLogFile, \
+                                       tracedFunction.name, __LINE__, __VA_ARGS__)
+
 // The wrapper of the player that the calling thread works for; null on threads that no player started.
 plinthkit::RefPtr<AVOsWrapper> av_tls_get_log_callback();
 void av_tls_set_log_callback(plinthkit::RefPtr<AVOsWrapper> wrapper);

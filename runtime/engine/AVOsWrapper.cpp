@@ -50,4 +50,12 @@ int64_t av_invoke_log_callback(AVOsWrapper* wrapper, int kind, int value, const 
     return callback ? callback(wrapper, kind, value, text) : 0;
 }
 
+void av_invoke_notify_callback(AVOsWrapper* wrapper, int32_t what, int32_t code, int32_t lifeId,
+                               const char* info) {
+    if (!wrapper) return;
+    const plinthkit::RefPtr<AVOsWrapper> pinned(wrapper);
+    if (const AVOsWrapper::NotifyCallback callback = wrapper->notifyCallback)
+        callback(wrapper, what, code, lifeId, info);
+}
+
 }  // namespace com::zq::qxm

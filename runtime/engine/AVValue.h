@@ -29,6 +29,13 @@ constexpr uint32_t kKeyForwardStep = 0x100000;
 constexpr uint32_t kKeyLocalOnly = 0x800000;
 constexpr uint32_t keyId(uint32_t key) { return key & 0xFFFF; }
 constexpr uint32_t keyStream(uint32_t key) { return key >> 16 & 0xF; }
+constexpr uint32_t streamKey(uint32_t key, uint32_t stream) { return key | stream << 16; }
+
+// The keys from first to last, in tables of many.
+struct KeyRange {
+    uint32_t first;
+    uint32_t last = first;
+};
 
 class AVValue {
 public:

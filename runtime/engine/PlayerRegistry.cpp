@@ -5,12 +5,12 @@
 namespace com::zq::qxm::player {
 
 PlayerRegistry& PlayerRegistry::instance() {
-    static auto* const registry = new PlayerRegistry(false);
+    static auto* const registry = new PlayerRegistry;
     return *registry;
 }
 
 int32_t PlayerRegistry::registerPlayer(Player* player, int muted) {
-    if (!mEnabled || !player) return -1;
+    if (!player) return -1;
     std::lock_guard lock(mMutex);
     mEntries[mNextId] = {player, muted};
     return mNextId++;

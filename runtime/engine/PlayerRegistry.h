@@ -15,10 +15,7 @@ public:
         virtual int playbackState() = 0;  // 0 while it plays; must not wait for a lock
     };
 
-    explicit PlayerRegistry(bool enabled) : mEnabled(enabled) {}
-
-    // The process-wide one. It is switched off: it takes no players and never reports silence.
-    static PlayerRegistry& instance();
+    static PlayerRegistry& instance();  // the process-wide one
 
     int32_t registerPlayer(Player* player, int muted);  // its id, or -1 when refused
     void unregisterPlayer(int32_t id);
@@ -37,7 +34,6 @@ private:
         }
     };
 
-    const bool mEnabled;
     std::mutex mMutex;  // guards the members below
     std::map<int32_t, Entry> mEntries;
     int32_t mNextId = 0;

@@ -11,7 +11,7 @@ struct Player : PlayerRegistry::Player {
 };
 
 TEST(PlayerRegistry, KnowsWhenAllAreSilent) {
-    PlayerRegistry registry(true);
+    PlayerRegistry registry;
     Player first, second;
     EXPECT_EQ(registry.registerPlayer(nullptr, 0), -1);
     EXPECT_FALSE(registry.allSilent());
@@ -31,9 +31,11 @@ TEST(PlayerRegistry, KnowsWhenAllAreSilent) {
     EXPECT_NE(registry.registerPlayer(&first, 0), id);
 }
 
-TEST(PlayerRegistry, ProcessWideOneIsSwitchedOff) {
+TEST(PlayerRegistry, ProcessWideOneTakesPlayers) {
     Player player;
-    EXPECT_EQ(PlayerRegistry::instance().registerPlayer(&player, 1), -1);
+    const int32_t id = PlayerRegistry::instance().registerPlayer(&player, 1);
+    EXPECT_TRUE(PlayerRegistry::instance().allSilent());
+    PlayerRegistry::instance().unregisterPlayer(id);
     EXPECT_FALSE(PlayerRegistry::instance().allSilent());
 }
 

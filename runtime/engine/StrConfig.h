@@ -13,6 +13,12 @@ namespace com::zq::qxm {
 
 class StrConfig : public plinthkit::BaseRef {
 public:
+    StrConfig() = default;
+    StrConfig(const StrConfig& other) : BaseRef() {
+        std::shared_lock lock(other.mMutex);
+        mValues = other.mValues;
+    }
+
     void setStringValue(int32_t key, const plinthkit::String& value) {
         std::lock_guard lock(mMutex);
         mValues.insert_or_assign(key, value);
@@ -22,6 +28,9 @@ public:
         const auto found = mValues.find(key);
         return found == mValues.end() ? plinthkit::String() : found->second;
     }
+
+    // Without `all` the texts that describe the host's installation stay: model paths, effect settings.
+    void reset(bool all);
 
 private:
     mutable std::shared_mutex mMutex;
