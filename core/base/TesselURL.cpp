@@ -93,6 +93,15 @@ std::string TesselURL::origin() const {
     return text;
 }
 
+std::string TesselURL::withoutCredentials(std::string url) {
+    const size_t schemeEnd = url.find("://");
+    if (schemeEnd == npos) return url;
+    const size_t start = schemeEnd + 3;
+    const size_t at = std::string_view(url).substr(0, url.find_first_of("/?#", start)).rfind('@');
+    if (at != npos && at >= start) url.erase(start, at + 1 - start);
+    return url;
+}
+
 void TesselURL::appendAuthority(std::string& text, bool withPort) const {
     if (!user.empty()) {
         text += user;

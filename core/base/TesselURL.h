@@ -40,6 +40,7 @@ public:
     TesselURLQuery parseQuery() const;
 
     static std::string escape(std::string_view text);
+    static std::string withoutCredentials(std::string url);  // for logs and reports: no "user:password@"
 
 private:
     void parseAuthority(std::string_view authority);
