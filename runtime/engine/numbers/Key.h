@@ -257,6 +257,7 @@ enum : uint32_t {
     kPreRenderEndTime = 585,  // int64: wall clock ms
     kPlayerStartTime = 586,  // int64: wall clock ms
     kPlayWhenPrepared = 587,  // int
+    kWaitAfterFirstPictureMs = 597,  // int64: from the first picture to the start of playback
     kOpenedVoiceType = 601,  // int
     kRequestSentTime = 625,  // int64: wall clock ms, by stream
     kResponseReadTime = 626,  // int64: wall clock ms, by stream
@@ -273,6 +274,8 @@ enum : uint32_t {
     kAudioWaitsForVideo = 751,  // int
     kAudioLastRenderTime = 764,  // int64 ms, wall clock
     kVoiceBlockOpt = 765,  // int
+    kVideoParameterSentTime = 769,  // int64: wall clock, ms
+    kFirstPictureSentTime = 770,  // int64: wall clock, ms
     kFrameTimeTag = 771,  // int64: carried by frames
     kResponseHeaders = 772,  // text
     kStreamSideData = 779,  // pointer: travels with a video parameter
