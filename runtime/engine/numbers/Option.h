@@ -424,8 +424,8 @@ enum : uint32_t {
     kLastVideoDemuxTime = 25372,  // int64: wall clock, ms
     kLastAudioDecodeTime = 25373,  // int64: wall clock, ms
     kLastVideoDecodeTime = 25374,  // int64: wall clock, ms
-    kVideoBufferMarkTime = 25375,  // int64: wall clock of the last frame that the base player passed on
-    kAudioBufferMarkTime = 25376,  // int64
+    kAudioBufferMarkTime = 25375,  // int64: wall clock of the last frame that the base player passed on
+    kVideoBufferMarkTime = 25376,  // int64
     kVideoSyncMarkTime = 25377,  // int64: wall clock of the last paced picture
     kLastAudioEffectMark = 25378,  // int64 ms, wall clock
     kLastAudioRenderMark = 25380,  // int64 ms, wall clock

@@ -1,0 +1,59 @@
+#include "engine/player/playback/AVStreamMotion.h"
+
+#include <algorithm>
+
+namespace com::zq::qxm {
+
+namespace {
+
+constexpr int64_t kWaitForOtherStreamMs = 500;
+constexpr int64_t kLatePictureMs = 200;
+
+bool isOver(int64_t elapsedMs, int64_t limitMs) { return limitMs > 0 && elapsedMs >= limitMs; }
+
+}  // namespace
+
+MotionResult AVStreamPreRenderMotion::check(const PipelineLevels& levels, bool firstPicturePassed,
+                                            bool firstPictureShown, int64_t nowMs) {
+    const auto& [video, audio, inputIsDone] = levels;
+    if (!video.isActive && !audio.isActive) return MotionResult::kGo;
+    if (!mFirstFrameMs && (firstPicturePassed || audio.hasFrame)) mFirstFrameMs = nowMs;
+    if (!mFirstFrameMs) {
+        return isOver(nowMs - mBeginMs, mSettings.timeoutMs) ? MotionResult::kTimedOut : MotionResult::kWait;
+    }
+
+    // A decoder hands out its first picture early. Sound that started before the second one is there would
+    // stay ahead of the pictures by the decoder's delay.
+    const bool videoReady = !video.isActive || (firstPictureShown && video.hasFrame);
+    const bool audioReady = !audio.isActive || audio.hasFrame;
+    const int64_t waitedMs = nowMs - *mFirstFrameMs;
+    if (!(videoReady && audioReady) && waitedMs < kWaitForOtherStreamMs) return MotionResult::kWait;
+
+    const bool enoughSound = !audio.isActive || inputIsDone || audio.cachedMs >= mSettings.audioThresholdMs;
+    return enoughSound || waitedMs >= mSettings.audioWaitMs ? MotionResult::kGo : MotionResult::kWait;
+}
+
+int64_t msUntilDry(bool isAudio, int64_t lastPtsMs, int64_t frameDurationMs, int64_t clockMs) {
+    return lastPtsMs + frameDurationMs + (isAudio ? 0 : std::max(kLatePictureMs, frameDurationMs)) - clockMs;
+}
+
+bool AVStreamBufferingMotion::hasEnough(const PipelineLevels& levels) const {
+    const auto reached = [&](const StreamLevel& level) {
+        return !level.isActive || level.cachedMs >= mSettings.targetMs;
+    };
+    const auto enoughAlone = [&](const StreamLevel& level) {
+        return level.isActive && level.cachedMs >= mSettings.targetMs + kEnoughAloneMs / 2 &&
+               level.cachedMs >= kEnoughAloneMs;
+    };
+    const bool videoReached = reached(levels.video) || (mSettings.ignoreVideo && levels.audio.isActive);
+    return (reached(levels.audio) && videoReached) || enoughAlone(levels.video) || enoughAlone(levels.audio);
+}
+
+MotionResult AVStreamBufferingMotion::check(const PipelineLevels& levels, std::optional<bool> loadControl,
+                                            int64_t nowMs) const {
+    if (levels.inputIsDone || loadControl.value_or(hasEnough(levels))) return MotionResult::kGo;
+    return isOver(nowMs - mTimeoutFromMs, mSettings.timeoutMs) ? MotionResult::kTimedOut
+                                                               : MotionResult::kWait;
+}
+
+}  // namespace com::zq::qxm

@@ -1,0 +1,74 @@
+// The motions decide when playback may begin, when it must stop to buffer and when it goes on. They only look
+// at the figures that they are given; times are monotonic milliseconds.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+namespace com::zq::qxm {
+
+struct StreamLevel {
+    bool isActive = false;  // the stream exists, is wanted and has not ended
+    bool hasFrame = false;  // one is ready to be passed on
+    int64_t cachedMs = 0;   // from the formater to the base player
+};
+
+struct PipelineLevels {
+    StreamLevel video, audio;
+    bool inputIsDone = false;  // full or at its end: waiting brings no more
+};
+
+enum class MotionResult { kWait, kGo, kTimedOut };
+
+// Holds back all but the first picture until both streams can start together.
+class AVStreamPreRenderMotion {
+public:
+    struct Settings {
+        int64_t audioThresholdMs = 0;  // of cached sound
+        int64_t audioWaitMs = 0;       // at most that long
+        int64_t timeoutMs = 0;         // for anything to be decoded; 0: none
+    };
+
+    AVStreamPreRenderMotion(const Settings& settings, int64_t nowMs) : mSettings(settings), mBeginMs(nowMs) {}
+
+    MotionResult check(const PipelineLevels& levels, bool firstPicturePassed, bool firstPictureShown,
+                       int64_t nowMs);
+
+private:
+    Settings mSettings;
+    int64_t mBeginMs;
+    std::optional<int64_t> mFirstFrameMs;
+};
+
+// How much longer an empty stream plays before it counts as dry: the device still holds some of the sound,
+// and a picture may be a little late.
+int64_t msUntilDry(bool isAudio, int64_t lastPtsMs, int64_t frameDurationMs, int64_t clockMs);
+
+// One buffering, from the moment that playback has stopped.
+class AVStreamBufferingMotion {
+public:
+    struct Settings {
+        int64_t targetMs = 0;  // of cached media
+        bool ignoreVideo = false;
+        int64_t timeoutMs = 0;  // 0: none
+    };
+    // With that much of one stream, playback doesn't wait for the other.
+    static constexpr int64_t kEnoughAloneMs = 2000;
+
+    AVStreamBufferingMotion(const Settings& settings, int64_t nowMs)
+        : mSettings(settings), mBeginMs(nowMs), mTimeoutFromMs(nowMs) {}
+
+    // The load control's word, where there is one, takes the place of the target.
+    MotionResult check(const PipelineLevels& levels, std::optional<bool> loadControl, int64_t nowMs) const;
+    void restartTimeout(int64_t nowMs) { mTimeoutFromMs = nowMs; }
+    int64_t elapsedMs(int64_t nowMs) const { return nowMs - mBeginMs; }
+
+private:
+    bool hasEnough(const PipelineLevels& levels) const;
+
+    Settings mSettings;
+    int64_t mBeginMs;
+    int64_t mTimeoutFromMs;
+};
+
+}  // namespace com::zq::qxm

@@ -1,0 +1,342 @@
+#include "engine/player/playback/PlaybackLoop.h"
+
+#include <cmath>
+
+#include "engine/player/AVBasePlayer.h"
+
+namespace com::zq::qxm::player {
+
+namespace {
+
+constexpr char kLogFile[] = "av_base_player";
+
+constexpr int32_t kVideo = AVSource::kVideo, kAudio = AVSource::kAudio;
+constexpr int64_t kIdleSleepMs = 200;
+constexpr int64_t kCachePollMs = 20;  // the formater's cache grows without a call
+constexpr int64_t kSoundGapMs = 200;
+constexpr int64_t kSoundLeadMs = 50;  // on the newest picture, which is itself a few ahead of the screen
+constexpr int64_t kSoundDrivesForMs = 500;
+
+bool entersBufferingDirectly(AVNode& node) {
+    if (node.panelInt(option::kEnterBufferingDirectly) == 0) return false;
+    const bool isFile = node.getIntValue(key::kDataSourceKind, -1) == 0;
+    if ((isFile && node.panelInt(option::kFileSkipsDirectBuffering) > 0) ||
+        node.panelInt(option::kSkipDirectBuffering) > 0) {
+        AV_LOG(
+            2, &node,
+            "ignore directly buffering: file play or user set ignore directly buffering(e.g preload size >= "
+            "filesize)");
+        return false;
+    }
+    return true;
+}
+
+}  // namespace
+
+PlaybackLoop::PlaybackLoop(AVBasePlayer& node)
+    : mNode(node),
+      mVideo(node.mVideo),
+      mAudio(node.mAudio),
+      mClock(*node.mClock),
+      mBuffering(node),
+      mCountStalls(node.panelInt(option::kStallMetricsEnableBufferControlStall) == 1) {
+    mStallCounters[kVideo].init(node.panelInt(option::kStallMetricsVideoBufferControlStallThreshold));
+    mStallCounters[kAudio].init(node.panelInt(option::kStallMetricsAudioBufferControlStallThreshold));
+}
+
+void PlaybackLoop::run() {
+    if (!setupBeforePlaying()) return;
+    while (mNode.isRunning()) {
+        mNowMs = av_gettime_ms();
+        mSleepMs = kIdleSleepMs;
+        dataFlowPreCheck();
+        pump(mVideo);
+        pump(mAudio);
+
+        if (mPlayInfo.preRender) checkPreRender();
+        if (mPlayInfo.skip) checkSkipEnd();
+        if (mBuffering.isBuffering()) {
+            checkBufferingEnd();
+        } else if (!mPlayInfo.preRender && !mPlayInfo.skip && !mNode.isPaused()) {
+            checkCatchUp();
+            checkBufferingNeeded();
+            reportPosition();
+        }
+        if (mSleepMs > 0) mNode.waitForWake(mSleepMs);
+    }
+}
+
+bool PlaybackLoop::setupBeforePlaying() {
+    mVideo.connect(mNode.mVideoInputPad);
+    mAudio.connect(mNode.mAudioInputPad);
+    if (!mVideo.isActive() && !mAudio.isActive()) {
+        AV_LOG(4, &mNode, "no audio and no video inSources");
+        av_log_to_callback(mNode.logCallback(), 1, 0, "no audio and no video inSources");
+        mNode.post(MessageKind::kError, error::kStartFailed, failure::kStop);
+        return false;
+    }
+    if (!mVideo.isActive() || (!showsVideo() && mNode.panelInt(option::kRadioModeReadsAudioOnly) != 0)) {
+        mNode.panel().setIntValue(key::kAudioOnly, 1);
+    }
+    mNowMs = av_gettime_ms();
+    beginPreRender();
+    if (entersBufferingDirectly(mNode)) {
+        mBuffering.prepareBuffering(BufferingControl::Cause::kStartOfPlayback, kAudio, mNowMs);
+    }
+    return true;
+}
+
+void PlaybackLoop::beginPreRender() {
+    AVValue& panel = mNode.panel();
+    mPlayInfo = {};
+    mPlayInfo.serial = mNode.mSerial;
+    mPlayInfo.preRender.emplace(
+        AVStreamPreRenderMotion::Settings{
+            .audioThresholdMs = panel.getInt64Value(option::kStartPlayBufferThres, 0),
+            .audioWaitMs = panel.getInt64Value(option::kStartPlayBufferWaitTime, 0),
+            .timeoutMs = mNode.panelInt(option::kBufferingTimeout)},
+        mNowMs);
+}
+
+void PlaybackLoop::dataFlowPreCheck() {
+    if (mPlayInfo.serial == mNode.mSerial) return;
+    if (mPlayInfo.skip) mBuffering.notifyEnd();
+    beginPreRender();
+    AV_LOG(2, &mNode, "process serial change: %d", mPlayInfo.serial);
+    mVideo.flush();
+    mAudio.flush();
+    mMayRepeat[kVideo] = mMayRepeat[kAudio] = false;
+    mBuffering.forgetEarlierBufferings();
+    if (mNode.panelInt(option::kBufferOnSeek) > 0) {
+        mBuffering.prepareBuffering(BufferingControl::Cause::kSeek, kAudio, mNowMs);
+    }
+}
+
+// Moves one buffer. The loop comes round again at once, so neither stream holds up the other.
+void PlaybackLoop::pump(StreamLane& lane) {
+    AVBuffer* buffer = lane.peek(&mNode);
+    if (!buffer) return;
+    const int32_t code = packCode(*buffer);
+    const int32_t serial = buffer->getIntValue(key::kSerial, mPlayInfo.serial);
+    // The formater hears of a seek before this node does.
+    if (serial > mPlayInfo.serial) return;
+
+    auto verdict = SkipManager::kPass;
+    if (serial < mPlayInfo.serial && code != pack::kParameter) {
+        verdict = SkipManager::kDrop;
+    } else if (isFrame(*buffer)) {
+        verdict = judge(lane, *buffer);
+    } else if (code == pack::kEnd && mNode.isPreRenderOnly()) {
+        verdict = SkipManager::kHold;
+    }
+    if (verdict == SkipManager::kHold) return;
+
+    mSleepMs = 0;
+    if (verdict == SkipManager::kDrop) return lane.drop();
+    if (isFrame(*buffer)) onFramePassed(lane);
+    if (code == pack::kParameter && lane.stream() == kVideo && mNode.mVideoParameterSentTime == 0) {
+        mNode.mVideoParameterSentTime = av_gettime_wallclock_ms();
+    }
+    lane.pass();
+}
+
+SkipManager::Verdict PlaybackLoop::judge(StreamLane& lane, AVBuffer& frame) {
+    const bool isVideo = lane.stream() == kVideo;
+    const int64_t pts = frame.getInt64Value(key::kPts, 0);
+    if (repeatsLastPlayback(lane, frame)) return SkipManager::kDrop;
+    if (mPlayInfo.preRender) return isVideo && !lane.lastPts() ? SkipManager::kPass : SkipManager::kHold;
+    if (mPlayInfo.skip) {
+        const SkipManager::Verdict verdict = mPlayInfo.skip->update(lane.stream(), pts, mNowMs);
+        if (verdict != SkipManager::kPass) return verdict;
+    }
+    return lane.isFull() || (!isVideo && isSoundEarly(pts)) ? SkipManager::kHold : SkipManager::kPass;
+}
+
+// After a retry the server sends again what the player before this one has shown.
+bool PlaybackLoop::repeatsLastPlayback(StreamLane& lane, AVBuffer& frame) {
+    bool& mayRepeat = mMayRepeat[lane.stream()];
+    if (!mayRepeat) return false;
+    const int64_t lastDts = mNode.panel().getInt64Value(option::kFrameDroppingTerminatedDts, -1);
+    const int64_t windowMs = mNode.panel().getInt64Value(option::kFrameDroppingDtsMaxDiff, 0);
+    int64_t dts = frame.getInt64Value(key::kDts, -1);
+    if (dts < 0) dts = frame.getInt64Value(key::kPts, 0);
+    mayRepeat = lastDts >= 0 && windowMs > 0 && dts <= lastDts && dts >= lastDts - windowMs;
+    return mayRepeat;
+}
+
+// The audio outlet plays what it gets and takes the clock along. Sound that begins late, or goes on after a
+// gap, therefore waits here for the pictures that come before it.
+bool PlaybackLoop::isSoundEarly(int64_t pts) {
+    if (mAudio.lastPts() && pts - *mAudio.lastPts() <= kSoundGapMs) return false;
+    const std::optional<int64_t> videoPts = mVideo.nextPts();
+    if (!videoPts || !showsVideo() || mNode.panelInt(option::kNoAvSync) != 0) return false;
+    const int64_t leadMs = pts - *videoPts;
+    return leadMs > kSoundLeadMs && leadMs <= mNode.panelInt(option::kAvNoSyncThreshold) && !isDry(mVideo);
+}
+
+void PlaybackLoop::onFramePassed(StreamLane& lane) {
+    const bool isVideo = lane.stream() == kVideo;
+    if (!isVideo) mPlayInfo.soundIsMissing = false;
+    if (isVideo && mNode.mFirstPictureSentTime == 0) mNode.mFirstPictureSentTime = av_gettime_wallclock_ms();
+    if (!mCountStalls) return;
+    StallCounter& counter = mStallCounters[lane.stream()];
+    counter.restart();
+    mNode.mLastPassedTime[lane.stream()] = counter.currentMark();
+    if (lane.lastPts()) {
+        counter.report(mNode, isVideo ? notice::kVideoBufferStallMetric : notice::kAudioBufferStallMetric);
+    }
+}
+
+void PlaybackLoop::checkPreRender() {
+    const bool shown = mNode.mVideoOutputPad->getIntValue(key::kFirstPictureShown, 1) != 0;
+    const MotionResult result =
+        mPlayInfo.preRender->check(levels(), mVideo.lastPts().has_value(), shown, mNowMs);
+    if (result == MotionResult::kTimedOut) return mBuffering.processBufferingTimeoutFailure();
+    if (result == MotionResult::kWait) return wakeWithin(kCachePollMs);
+    if (mNode.isPreRenderOnly()) return;
+
+    mPlayInfo.preRender.reset();
+    mPlayInfo.lastCatchUpMs = mNowMs;
+    mSleepMs = 0;
+    // Sound sets the clock when it is heard, and the pictures wait for that.
+    mClock.reset();
+    const bool soundStarts = mAudio.holdsFrame() && !isSoundEarly(*mAudio.nextPts());
+    if (!soundStarts && mVideo.lastPts()) mClock.setTime(*mVideo.lastPts());
+
+    const int64_t wallMs = av_gettime_wallclock_ms();
+    mNode.mUpstreamPad->setInt64Value(key::kPreRenderEndTime, wallMs);
+    if (mNode.mFirstPictureSentTime != 0 && mNode.mWaitAfterFirstPictureMs == 0) {
+        mNode.mWaitAfterFirstPictureMs = wallMs - mNode.mFirstPictureSentTime;
+    }
+}
+
+void PlaybackLoop::checkBufferingNeeded() {
+    const bool bySound = mAudio.isActive() && !(mPlayInfo.soundIsMissing && showsVideo());
+    StreamLane& lead = bySound ? mAudio : mVideo;
+    if (mSleepMs == 0 || !lead.isActive() || !isDry(lead) || (!bySound && !showsVideo())) return;
+    if (lead.lastPts()) {
+        if (!mClock.isSet()) return;
+        const int64_t leftMs = msUntilDry(bySound, *lead.lastPts(), lead.frameDurationMs(), mClock.getTime());
+        if (leftMs > 0) return wakeWithin(std::lround(static_cast<float>(leftMs) / mClock.speed()));
+    }
+    if (mNode.panelInt(option::kSkipBufferingBeforeFirstFrame) == 1 && showsVideo() && !mVideo.lastPts())
+        return;
+
+    const PipelineLevels now = levels();
+    if (bySound && now.video.isActive && now.video.cachedMs >= AVStreamBufferingMotion::kEnoughAloneMs) {
+        mPlayInfo.soundIsMissing = true;
+    } else if (!now.inputIsDone) {
+        mBuffering.prepareBuffering(BufferingControl::Cause::kRanDry, lead.stream(), mNowMs);
+        wakeWithin(kCachePollMs);
+    }
+}
+
+void PlaybackLoop::checkBufferingEnd() {
+    const std::optional<int64_t> lastedMs = mBuffering.checkBufferingEnd(levels(), mNowMs);
+    if (!lastedMs) return wakeWithin(kCachePollMs);
+    mSleepMs = 0;
+    mPlayInfo.soundIsMissing = isDry(mAudio);
+    mPlayInfo.lastCatchUpMs = mNowMs;
+    const bool skips = mNode.panelInt(option::kEnableSkipOnBufferingEnd) != 0 && !mPlayInfo.preRender;
+    if (!skips || !startSkip(*lastedMs, CatchUpSettings::read(mNode.panel()))) mBuffering.notifyEnd();
+}
+
+void PlaybackLoop::checkCatchUp() {
+    if (mNode.panelInt(option::kHurryType, CatchUpSettings::kOff) == CatchUpSettings::kOff)
+        return changeSpeed(1);
+    const CatchUpSettings settings = CatchUpSettings::read(mNode.panel());
+    if (mNowMs - mPlayInfo.lastCatchUpMs < settings.intervalMs || !mClock.isSet()) return;
+    mPlayInfo.lastCatchUpMs = mNowMs;
+    // What has been skipped is no lag, also while the sound from before it still plays.
+    const int64_t playedPts = std::max(mClock.getTime(), mPlayInfo.skippedToPts.value_or(INT64_MIN));
+    mPlayInfo.skippedToPts.reset();
+    const int64_t newest = newestPts();
+    if (newest < playedPts - kSoundDrivesForMs) return;  // the time stamps have jumped back
+    const int64_t lagMs = newest - playedPts;
+    const int64_t skipMs = settings.skipFor(lagMs);
+    if (skipMs == 0 || !startSkip(skipMs, settings)) changeSpeed(settings.speedFor(lagMs));
+}
+
+void PlaybackLoop::changeSpeed(float speed) {
+    if (std::exchange(mCatchUpSpeed, speed) == speed) return;
+    if (speed > 1) AV_LOG(2, &mNode, "[hurry_time_debug] speed play");
+    if (speed < 1) AV_LOG(2, &mNode, "[slow_time_debug] change speed to slow: %f", speed);
+    if (mNode.mPlayer.setFloatValue(key::kCatchUpPlaySpeed, &speed, sizeof speed) != 0) return;
+    if (mNode.configInt(option::kNotifySpeedChange) == 0) {  // else the player has reported it
+        mNode.post(MessageKind::kSpeedChange, notice::kSpeedChanged, static_cast<int32_t>(speed * 1000));
+    }
+}
+
+bool PlaybackLoop::startSkip(int64_t lengthMs, const CatchUpSettings& settings) {
+    // What has been passed on will be played: the skip begins behind the stream that has come further.
+    const std::optional<int64_t> lastPts = std::max(mVideo.lastPts(), mAudio.lastPts());
+    const int64_t fromPts = lastPts.value_or(0) + 1;
+    const int64_t toPts = std::min(fromPts + lengthMs, newestPts() - settings.keptMs);
+    AV_LOG(2, &mNode, "[hurry_time_debug] delta_time:%ld hurryDropPtsStart:%ld, hurryDropPtsEnd:%ld",
+           lengthMs, fromPts, toPts);
+    if (!lastPts || toPts <= fromPts) {
+        AV_LOG(2, &mNode, "[hurry_time_debug] drop frame start failed");
+        return false;
+    }
+    mPlayInfo.skip.emplace(fromPts, toPts, settings.longestSkipCostMs, mNowMs);
+    mSleepMs = 0;
+    return true;
+}
+
+void PlaybackLoop::checkSkipEnd() {
+    const SkipManager& skip = *mPlayInfo.skip;
+    const bool videoDone = !showsVideo() || skip.hasArrived(kVideo);
+    const bool audioDone = !mAudio.isActive() || mPlayInfo.soundIsMissing || skip.hasArrived(kAudio);
+    if (!(videoDone && audioDone) && !skip.isOverdue(mNowMs)) return wakeWithin(kCachePollMs);
+
+    AV_LOG(2, &mNode, "[hurry_time_debug] end drop frame, send bufferingEndMsg");
+    mPlayInfo.skippedToPts = skip.reachedPts();
+    if (!skip.hasArrived(kAudio) && !mClock.isFollowing(kSoundDrivesForMs)) mClock.setTime(skip.reachedPts());
+    const std::string report = skip.report(mNowMs);
+    mPlayInfo.skip.reset();
+    mPlayInfo.lastCatchUpMs = mNowMs;
+    mSleepMs = 0;
+
+    auto* payload = new AVBuffer;
+    payload->assign(reinterpret_cast<const uint8_t*>(report.data()), static_cast<int32_t>(report.size()), 1);
+    mNode.notify(notice::kFramesSkipped, 0, payload);
+    mBuffering.notifyEnd();
+}
+
+void PlaybackLoop::reportPosition() {
+    const int32_t intervalMs = mNode.panelInt(option::kPositionUpdateInterval);
+    if (intervalMs <= 0) return;
+    if (mNowMs - mLastPositionReportMs >= intervalMs) {
+        mLastPositionReportMs = mNowMs;
+        mNode.notify(notice::kPosition, mNode.getCurrentPosition());
+    }
+    wakeWithin(mLastPositionReportMs + intervalMs - mNowMs);
+}
+
+PipelineLevels PlaybackLoop::levels() {
+    AVValue& formater = *mNode.mInputerPad;
+    const auto levelOf = [&](StreamLane& lane, bool active, uint32_t cacheKey) {
+        return StreamLevel{active, lane.holdsFrame(), formater.getInt64Value(cacheKey, 0) + lane.decodedMs()};
+    };
+    return {.video = levelOf(mVideo, showsVideo(), key::kCachedVideoMs),
+            .audio = levelOf(mAudio, mAudio.isActive(), key::kCachedAudioMs),
+            .inputIsDone =
+                formater.getIntValue(key::kFull, -1) == 0 || formater.getIntValue(key::kInputEnded, 0) != 0};
+}
+
+bool PlaybackLoop::isDry(StreamLane& lane) {
+    return lane.isEmpty() &&
+           mNode.mInputerPad->getIntValue(streamKey(key::kQueuedCount, lane.stream()), 0) == 0;
+}
+
+bool PlaybackLoop::showsVideo() {
+    return mVideo.isActive() && (!mAudio.isActive() || mNode.getIntValue(key::kRadioMode, 0) == 0);
+}
+
+int64_t PlaybackLoop::newestPts() {
+    if (mAudio.isActive() && !mPlayInfo.soundIsMissing)
+        return mNode.mInputerPad->getInt64Value(key::kNewestPts, -1);
+    return mVideo.lastPts().value_or(0) + levels().video.cachedMs - mVideo.queuedMs();
+}
+
+}  // namespace com::zq::qxm::player

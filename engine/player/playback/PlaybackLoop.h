@@ -1,0 +1,71 @@
+// What the base player's thread does from play to stop: it moves frames from the decoders to the outputs'
+// queues, and holds them back or drops them where the start, a buffering or a catch-up asks for it.
+#pragma once
+
+#include "engine/player/StallCounter.h"
+#include "engine/player/playback/BufferingControl.h"
+#include "engine/player/playback/CatchUp.h"
+#include "engine/player/playback/StreamLane.h"
+
+namespace com::zq::qxm::player {
+
+class AVClock;
+
+// The thread sleeps until a decoder has a frame, an output has taken one, or the next decision is due.
+class PlaybackLoop {
+public:
+    explicit PlaybackLoop(AVBasePlayer& node);
+    void run();
+
+private:
+    bool setupBeforePlaying();
+    void dataFlowPreCheck();
+    void beginPreRender();
+
+    void pump(StreamLane& lane);
+    SkipManager::Verdict judge(StreamLane& lane, AVBuffer& frame);
+    bool repeatsLastPlayback(StreamLane& lane, AVBuffer& frame);
+    bool isSoundEarly(int64_t pts);
+    void onFramePassed(StreamLane& lane);
+
+    void checkPreRender();
+    void checkBufferingNeeded();
+    void checkBufferingEnd();
+    void checkCatchUp();
+    void changeSpeed(float speed);
+    bool startSkip(int64_t lengthMs, const CatchUpSettings& settings);
+    void checkSkipEnd();
+    void reportPosition();
+
+    PipelineLevels levels();
+    bool isDry(StreamLane& lane);  // from the formater to the lane's queue
+    bool showsVideo();
+    int64_t newestPts();
+    void wakeWithin(int64_t ms) { mSleepMs = std::min(mSleepMs, std::max<int64_t>(ms, 1)); }
+
+    AVBasePlayer& mNode;
+    StreamLane& mVideo;
+    StreamLane& mAudio;
+    AVClock& mClock;
+    BufferingControl mBuffering;
+    StallCounter mStallCounters[2];
+    const bool mCountStalls;
+
+    int64_t mNowMs = 0;
+    int64_t mSleepMs = 0;  // after this pass
+    float mCatchUpSpeed = 1;
+    int64_t mLastPositionReportMs = 0;
+    bool mMayRepeat[2] = {true, true};
+
+    // From the start or a seek to the next seek.
+    struct AVPlayInfo {
+        int32_t serial = 0;
+        std::optional<AVStreamPreRenderMotion> preRender;  // until playback begins
+        std::optional<SkipManager> skip;
+        std::optional<int64_t> skippedToPts;  // until the clock has got there
+        bool soundIsMissing = false;          // playback goes on by the pictures
+        int64_t lastCatchUpMs = 0;
+    } mPlayInfo;
+};
+
+}  // namespace com::zq::qxm::player
