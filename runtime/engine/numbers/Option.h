@@ -200,6 +200,7 @@ enum : uint32_t {
     kTargetVoiceType = 22006,  // int
     kTavroAbrFunctionCall = 22007,  // string
     kAudioStereoPlaybackParameterUpdated = 22008,  // string
+    kDynamicText = 22010,  // string: may change while it plays
     kBackgroundStatus = 22011,  // int
     kDropFrameByUser = 22012,  // int
     kDropFrameMinFps = 22013,  // int
@@ -209,6 +210,7 @@ enum : uint32_t {
     kAudioBufferBeforeSwitch = 22017,  // int64: ms
     kLiveStreamSessionId = 22019,  // string
     kOpenAudioMetric = 22020,  // int
+    kIgnoredText = 22021,  // string: accepted as an event, without effect
     kBufferingDataOfMilliseconds = 22022,  // int
     kWindowOption = 22024,  // int: mirrored into the window
     kAudioGraphOption = 22025,  // int
@@ -245,6 +247,7 @@ enum : uint32_t {
     kSetMaxFps = 25032,  // int
     kSetDefaultCodecId = 25033,  // int
     kEnableDroppingDtsRollback = 25034,  // int
+    kVideoUnavailableMode = 25035,  // int
     kNeedCheckDropAudio = 25038,  // int
     kSetFramesDrop = 25039,  // int
     kSetForceDecodeSwitch = 25047,  // int
