@@ -9,6 +9,7 @@ namespace com::zq::qxm::notice {
 enum : int32_t {
     kError = 0,  // code: the error
     kPrepared = 2,  // code: the duration in ms
+    kBufferingUpdate = 3,  // code: percent
     kBufferingStart = 4,
     kBufferingEnd = 5,
     kVideoSizeChanged = 6,  // code: width + (height << 16)
@@ -21,6 +22,7 @@ enum : int32_t {
     kPaused = 20,
     kStreamParameterChanged = 21,
     kDeviceOpened = 22,
+    kSarChanged = 23,
     kSpeedChanged = 24,  // code: speed x 1000
     kRenderSeekComplete = 25,
     kVideoBitrateChanged = 26,
@@ -70,6 +72,7 @@ enum : int32_t {
     kLibrarySei = 87,  // with info
     kVideoRenderDeviceChanged = 88,
     kVoiceEvent = 89,
+    kExternEvent = 90,  // with info
     kAudioDecodeErrors = 91,  // their number
     kPlayerStarted = 93,  // just before the first picture or sound
     kOutOfSyncAtOutlet = 94,
@@ -90,6 +93,7 @@ enum : int32_t {
     kAudioRenderStallMetric = 109,  // ms
     kVideoRenderStallMetric = 110,
     kLoopEnd = 111,  // code: 1 when it loops on
+    kCompletedWithError = 20000,  // code: the error
 };
 // clang-format on
 
