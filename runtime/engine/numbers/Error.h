@@ -13,6 +13,7 @@ enum : int32_t {
     kSendFailed = -499795,  // also a failed connect or TLS handshake
     kNameNotResolved = -499799,
     kHttpTooManyRedirects = -499890,
+    kHttpContentTypeInvalid = -499891,
     kHttpServerError = -499893,
     kHttpOtherClientError = -499894,
     kHttpNotFound = -499896,
@@ -25,6 +26,7 @@ enum : int32_t {
     kAudioDecoderOpenFailed = -499981,
     kBufferingTimeout = -499982,
     kDamagedStream = -499985,
+    kUrlIsNotMp4 = -499986,
     kUrlTooShort = -499987,
     kUrlIsNull = -499988,
     kOpenDeviceFailed = -499989,
@@ -32,6 +34,7 @@ enum : int32_t {
     kSettingGraphFailed = -499995,
     kStartFailed = -499996,  // the pipeline could not be opened or started
     kSettingDecoderFailed = -499998,
+    kLibraryHttpUnauthorized = -825242872,  // FFmpeg's own code for 401
     kInvalidData = -1094995529,  // no known format at open
     kProtocolNotFound = -1330794744,
 };
