@@ -14,9 +14,9 @@
 #include <string>
 
 #include "core/base/TesselCallbackBinder.h"
-#include "module/config/TesselOptionSource.h"
 #include "player/TesselPlayer.h"
 #include "player/TesselTraitCallbacks.h"
+#include "report/TesselMetricSource.h"
 
 namespace tesselplayer::module {
 
@@ -27,7 +27,7 @@ enum class TesselMediaPlayerStatus : int32_t { kIdle, kPreparing, kPrepared, kPl
 
 // Owned through a shared pointer. Belongs to the player's thread; the const operations are for any thread.
 class TesselMediaPlayer final : public TesselPlayer::Callback,
-                                public TesselOptionSource,
+                                public TesselMetricSource,
                                 public std::enable_shared_from_this<TesselMediaPlayer> {
 public:
     // On the player's thread with no lock held; a callback may stop the media player and drop it. A stopped
@@ -81,21 +81,22 @@ public:
     bool isPrepared() const { return mStatus == TesselMediaPlayerStatus::kPrepared; }
     bool isPlaying() const { return mStatus == TesselMediaPlayerStatus::kPlaying; }
     bool isReleased() const { return mReleased; }  // no engine of this media player is alive
+    bool expectsRelease() const override { return !mReleased && getStopManager(); }
     int32_t getVideoWidth() const { return mVideoWidth; }
     int32_t getVideoHeight() const { return mVideoHeight; }
 
     // These may come before the start.
     void setMute(bool mute) { mPlayer.setMute(mute); }
     void setVolume(float volume) { mPlayer.setVolume(volume); }
-    float getVolume() const { return mPlayer.getVolume(); }
+    float getVolume() const override { return mPlayer.getVolume(); }
     void setRadioMode(bool enable) { mPlayer.setRadioMode(enable); }
     bool isRadioMode() const { return mPlayer.isRadioMode(); }
 
     // A trait is remembered for every later start. The callback has to live until the trait is closed; once
     // that returns, no call runs or comes. Close one voice trait before opening the other.
     bool openTrait(TesselTraitType type, TraitCallback* callback);
-    void closeTrait(TesselTraitType type, bool unbind);
-    void closeAllTraits(bool forget, bool unbind);
+    void closeTrait(TesselTraitType type);
+    void closeAllTraits(bool forget);
     bool isTraitOpened(TesselTraitType type) const;  // whether it is remembered
 
     // Options that the engine takes while it plays. What it accepts is remembered for every later start.

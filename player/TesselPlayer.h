@@ -12,6 +12,7 @@
 
 #include "module/config/TesselOptionKey.h"
 #include "player/TesselTraitCallbacks.h"
+#include "runtime/kit/RefPtr.h"
 
 namespace nimbrel::qxplayer {
 class QxWindowClient;
@@ -35,7 +36,8 @@ public:
     };
 
     using Headers = std::unordered_map<std::string, std::string>;
-    using Value = std::variant<int32_t, float, int64_t, std::string>;  // in the order of ValueType
+    using Data = com::zq::plinthkit::RefPtr<com::zq::plinthkit::BaseRef>;
+    using Value = std::variant<int32_t, float, int64_t, std::string, Data>;  // in the order of ValueType
 
     explicit TesselPlayer(int32_t instanceId);
     ~TesselPlayer();  // releases an engine that still runs, without waiting
@@ -74,14 +76,16 @@ public:
     Value getOption(const TesselOptionKey& key, Value defaultValue) const;  // of the default's type
 
     bool openTrait(TesselTraitType type, TraitCallback* callback);
-    void closeTrait(TesselTraitType type, bool unbind);  // waits for a call in flight
-    void closeAllTraits(bool unbind);
+    void closeTrait(TesselTraitType type);  // waits for a call in flight
+    void closeAllTraits();
 
 private:
     enum class Status { kIdle, kPreparing, kPlaying, kStopped, kPaused };
     struct Engine;  // keeps the engine's headers out of this one
 
-    void sendDynamicOptions(const TesselPlayerOnceConfig& onceConfig);
+    void bindWindow();
+    bool sendOption(const TesselOptionKey& key, const Value& value) const;
+    void logRefusal(const char* reason) const;
 
     const int32_t mInstanceId;
     const std::unique_ptr<Engine> mEngine;

@@ -6,6 +6,8 @@
 #include <memory>
 #include <string>
 
+#include "api/include/OrvaneTypes.h"
+
 namespace tesselplayer::base {
 class TesselJSONObject;
 }
@@ -13,9 +15,6 @@ class TesselJSONObject;
 namespace tesselplayer::orvane {
 class OrvaneEffectParamsBase;
 class OrvaneObserver;
-enum class OrvanePixelFormat : int32_t;
-enum class OrvaneVideoBufferType : int32_t;
-enum class OrvaneVideoEffectType : int32_t;
 }  // namespace tesselplayer::orvane
 
 namespace tesselplayer::module {
