@@ -7,6 +7,8 @@ namespace com::zq::qxm::error {
 
 // clang-format off
 enum : int32_t {
+    kRtcHardwareDecodeFailed = -499564,
+    kRtcFatal = -499597,  // real-time streams are avoided from then on
     kWriteTimeout = -499792,
     kReadTimeout = -499793,
     kReceiveFailed = -499794,  // also a body that was cut short
@@ -20,6 +22,7 @@ enum : int32_t {
     kHttpForbidden = -499897,
     kHttpUnauthorized = -499898,
     kHttpBadRequest = -499899,
+    kDecoderFailed = -499963,  // neither in opening nor in decoding
     kVideoDecodeFailed = -499977,
     kAudioDecodeFailed = -499978,
     kAudioFilterFailed = -499979,
@@ -36,6 +39,8 @@ enum : int32_t {
     kSettingDecoderFailed = -499998,
     kLibraryHttpUnauthorized = -825242872,  // FFmpeg's own code for 401
     kInvalidData = -1094995529,  // no known format at open
+    kDecoderNotFound = -1128613112,
+    kDemuxerNotFound = -1296385272,
     kProtocolNotFound = -1330794744,
 };
 // clang-format on
