@@ -39,9 +39,11 @@ enum : int32_t {
     kPosition = 38,  // ms
     kAudioPtsBack = 39,  // code: ms
     kMaskInfo = 40,  // with info
+    kRtsPlayStop = 40,  // from the real-time transport; with info
     kRtcVideoDecodeStall = 41,  // code: ms
     kRtcAudioDecodeStall = 42,  // code: ms
     kSubtitleText = 43,  // with info
+    kRtcEvent = 43,  // from the real-time transport; with info
     kSubtitleSwitched = 44,  // with info
     kUrgentError = 45,  // leaves the engine in any state
     kPreBuffering = 47,  // code: mask of streams
@@ -70,6 +72,7 @@ enum : int32_t {
     kAbrSwitchReport = 85,  // info: JSON
     kAbrDecision = 86,  // with info
     kLibrarySei = 87,  // with info
+    kAudioMetric = 87,  // info: the result; code 1: measured after the effects
     kVideoRenderDeviceChanged = 88,
     kVoiceEvent = 89,
     kExternEvent = 90,  // with info
