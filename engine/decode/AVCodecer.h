@@ -1,0 +1,111 @@
+// The codec wrappers: what a decoder node has the module factory make for the format of its stream.
+#pragma once
+
+#include <optional>
+
+#include "engine/decode/CodecBackend.h"
+#include "engine/demux/NalUnits.h"
+#include "runtime/engine/AVNumbers.h"
+#include "runtime/engine/AVSource.h"
+
+namespace com::zq::qxm::player {
+
+// Belongs to its decoder's thread. The decoder is its owner (setNotifyer) and answers its options.
+class AVCodecer : public AVSource {
+public:
+    class Output {
+    public:
+        virtual void onFrame(AVFrame* frame) = 0;  // may take its references, and may wait for room
+        virtual void onSei(uint32_t /*type*/, Bytes /*payload*/, int64_t /*ptsMs*/) {}
+
+    protected:
+        ~Output() = default;
+    };
+
+    AVCodecer(int32_t id, int32_t ownerKind) : AVSource(id, kCodec, ownerKind, nullptr) {}
+
+    virtual bool openCodec(AVBuffer& parameter) = 0;
+    virtual bool isHardware() const { return false; }
+
+    // For an open codec. Frames have their times in milliseconds.
+    virtual bool decode(const AVPacket& packet, Output& output) = 0;  // false: the packet was damaged
+    virtual void drain(Output& output) = 0;  // hands out all that waits, then flushes
+    virtual void flush() = 0;
+
+    DecoderKind kind() const { return mBackend->kind(); }
+    int32_t profile() const { return mBackend->profile(); }
+
+protected:
+    std::unique_ptr<CodecBackend> mBackend;
+};
+
+class FFACodecer final : public AVCodecer {
+public:
+    explicit FFACodecer(int32_t ownerKind) : AVCodecer(node::kAudioDecoder, ownerKind) {}
+
+    bool openCodec(AVBuffer& parameter) override;
+    bool decode(const AVPacket& packet, Output& output) override;
+    void drain(Output& output) override;
+    void flush() override { mBackend->flush(); }
+
+private:
+    void deliver(AVFrame* frame, Output& output);
+
+    double mNextPts = 0;  // for the further frames of a packet
+};
+
+// Software decoding. It begins at a key frame, whose picture comes at once.
+class FFVCodecer : public AVCodecer {
+public:
+    explicit FFVCodecer(int32_t ownerKind) : AVCodecer(node::kVideoDecoder, ownerKind) {}
+
+    bool openCodec(AVBuffer& parameter) override;
+    bool decode(const AVPacket& packet, Output& output) override;
+    void drain(Output& output) override;
+    void flush() override;
+
+private:
+    bool decodeFirst(const AVPacket& packet, Output& output);
+    void deliver(AVFrame* frame, Output& output);
+
+    std::unique_ptr<AVBuffer> mParameter;  // until a back end has made a picture of the stream
+    bool mHasBegun = false;
+    std::optional<int64_t> mFirstPts;  // until a later picture has come
+};
+
+// Hardware decoding through DXVA2 or Direct3D 11. This platform has neither, so it never opens and the
+// decoder falls back to software.
+class WinVCodecer : public FFVCodecer {
+public:
+    using FFVCodecer::FFVCodecer;
+
+    bool openCodec(AVBuffer& parameter) override;
+    bool isHardware() const override { return true; }
+};
+
+// A video codecer that also hands out the SEI messages of each packet, before it decodes it.
+template <class Codecer>
+class AVVCodecerEx final : public Codecer {
+public:
+    AVVCodecerEx(int32_t ownerKind, int32_t codecId) : Codecer(ownerKind), mCodecId(codecId) {}
+
+    bool openCodec(AVBuffer& parameter) override {
+        mFraming = NalFraming::parse(mCodecId, extradataOf(parameter));
+        return Codecer::openCodec(parameter);
+    }
+
+    bool decode(const AVPacket& packet, AVCodecer::Output& output) override {
+        if (mFraming) {
+            mFraming->forEachSeiMessage(bytesOf(packet), [&](uint32_t type, Bytes payload) {
+                output.onSei(type, payload, packet.pts);
+            });
+        }
+        return Codecer::decode(packet, output);
+    }
+
+private:
+    const int32_t mCodecId;
+    std::optional<NalFraming> mFraming;
+};
+
+}  // namespace com::zq::qxm::player

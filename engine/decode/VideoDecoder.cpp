@@ -1,0 +1,139 @@
+#include "engine/decode/VideoDecoder.h"
+
+#include <algorithm>
+
+#include "runtime/engine/AVCtlPack.h"
+
+namespace com::zq::qxm::player {
+
+namespace {
+
+constexpr int32_t kQueuedFrames = 3;
+constexpr int32_t kMaxFailures = 50;
+constexpr int64_t kDefaultFrameMs = 40, kMaxFrameMs = 1000;
+
+// The SEI payload types that carry the sender's data.
+constexpr uint32_t kUserData = 5, kSenderInfo = 100, kSenderStatistics = 101;
+constexpr size_t kUuidSize = 16;
+constexpr int32_t kMaxSeiPerPacket = 32;
+
+}  // namespace
+
+VideoDecoder::VideoDecoder(const NodeContext& context)
+    : AVDecoder({.nodeId = node::kVideoDecoder,
+                 .threadName = "VDecod2",
+                 .openError = error::kVideoDecodeFailed,
+                 .decodeError = error::kVideoDecodeFailed,
+                 .kindKey = key::kVideoDecoderKind,
+                 .firstDecodedKey = key::kFirstVideoDecodedTime,
+                 .queuedMsKey = key::kDecodedVideoMs,
+                 .lastDecodeKey = option::kLastVideoDecodeTime,
+                 .stall = {option::kEnableDecoderStall, option::kDecoderStallThreshold,
+                           MessageKind::kDecoderStall, notice::kDecoderVideoStall},
+                 .stallMetric = {option::kStallMetricsEnableDecodeStall,
+                                 option::kStallMetricsVideoDecodeStallThreshold, MessageKind::kNotify,
+                                 notice::kDecodeVideoStallMetric}},
+                context) {}
+
+int32_t VideoDecoder::maxQueuedFrames() const { return kQueuedFrames; }
+
+void VideoDecoder::onRunBegun() {
+    std::lock_guard lock(mMutex);
+    mFormat = {};
+}
+
+bool VideoDecoder::toleratesFailure(int32_t failuresInARow) { return failuresInARow < kMaxFailures; }
+
+void VideoDecoder::onFrame(AVFrame* frame) {
+    const PictureFormat next = {.width = frame->width,
+                                .height = frame->height,
+                                .pixelFormat = frame->format,
+                                .aspectNumerator = frame->sample_aspect_ratio.num,
+                                .aspectDenominator = frame->sample_aspect_ratio.den,
+                                .space = frame->colorspace,
+                                .primaries = frame->color_primaries,
+                                .transfer = frame->color_trc,
+                                .range = frame->color_range};
+    if (next != format()) announce(next);
+
+    const int64_t stepMs = frame->pts - std::exchange(mLastPts, frame->pts);
+    frame->pkt_duration = stepMs > 0 && stepMs <= kMaxFrameMs ? stepMs : kDefaultFrameMs;
+    AVBuffer* buffer = mFrames->take(AVBuffer::kVideoFrame);
+    av_frame_move_ref(static_cast<AVFrame*>(buffer->data()), frame);
+    pushFrame(buffer);
+}
+
+void VideoDecoder::announce(const PictureFormat& format) {
+    int64_t displayWidth = format.width;
+    if (format.aspectNumerator > 0 && format.aspectDenominator > 0)
+        displayWidth = std::clamp<int64_t>(displayWidth * format.aspectNumerator / format.aspectDenominator,
+                                           1, INT16_MAX);
+
+    const std::pair<uint32_t, int32_t> values[] = {
+        {key::kWidth, format.width},
+        {key::kHeight, format.height},
+        {key::kDisplayWidth, static_cast<int32_t>(displayWidth)},
+        {key::kDisplayHeight, format.height},
+        {key::kSampleAspectNumerator, format.aspectNumerator},
+        {key::kSampleAspectDenominator, format.aspectDenominator},
+        {key::kPixelFormat, ffmpeg::toEnginePixelFormat(format.pixelFormat, -1)},
+        {key::kColorSpace, format.space},
+        {key::kColorPrimaries, format.primaries},
+        {key::kColorTransfer, format.transfer},
+        {key::kPackedColor, format.packedColor()},
+        {key::kHardwareDecoding, 0},
+    };
+    AVBuffer* parameter = newParameter();
+    for (const auto& [id, value] : values) parameter->setIntValue(id, value);
+    push(parameter);
+
+    std::lock_guard lock(mMutex);
+    mFormat = format;
+}
+
+VideoDecoder::PictureFormat VideoDecoder::format() const {
+    std::lock_guard lock(mMutex);
+    return mFormat;
+}
+
+void VideoDecoder::onSei(uint32_t type, Bytes payload, int64_t ptsMs) {
+    if (type != kUserData && type != kSenderInfo && type != kSenderStatistics) return;
+    if (type == kUserData) payload = payload.subspan(std::min(kUuidSize, payload.size()));
+    if (payload.empty() || ++mSeiOfPacket > kMaxSeiPerPacket) return;
+    const bool isText = asText(payload).starts_with('{') || asText(payload).starts_with("JSON");
+    while (isText && payload.back() == 0) payload = payload.first(payload.size() - 1);
+
+    auto sei = std::make_unique<AVBlankBuffer>(pack::kSeiText, key::kPts, ptsMs, key::kSeiType, int64_t{type},
+                                               key::kSerial, runSerial());
+    sei->assign(payload.data(), static_cast<int32_t>(payload.size()), 1);
+    const auto live = panel().traits().get<AVLiveCallback>();
+    if (!isText) {
+        if (live) live->onRawData(sei.get());
+        return;
+    }
+    if (live) live->onTaggedText(sei.get());
+    if (live && !hasDecoded() && panel().intField(option::kEnableNotifySeiImmediatelyBeforeFirstframe) > 0) {
+        live->onSeiImmediately(static_cast<const uint8_t*>(sei->data()), static_cast<int32_t>(sei->size()));
+    } else {
+        push(sei.release());
+    }
+}
+
+int32_t VideoDecoder::getIntValue(uint32_t key, int32_t defaultValue) {
+    switch (keyId(key)) {
+        case key::kHardwareDecoding:
+            return 0;
+        case key::kColorSpace:
+            return format().space;
+        case key::kColorPrimaries:
+            return format().primaries;
+        case key::kColorTransfer:
+            return format().transfer;
+        case key::kPackedColor:
+            return format().packedColor();
+        default:
+            return AVDecoder::getIntValue(key, defaultValue);
+    }
+}
+
+}  // namespace com::zq::qxm::player

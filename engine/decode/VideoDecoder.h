@@ -1,0 +1,45 @@
+// The video decoder node. With option::kDecodeExternInfo it also hands on what the stream's SEI messages
+// carry.
+#pragma once
+
+#include "engine/decode/AVDecoder.h"
+#include "engine/demux/BufferRecycler.h"
+
+namespace com::zq::qxm::player {
+
+class VideoDecoder final : public AVDecoder {
+public:
+    explicit VideoDecoder(const NodeContext& context);
+
+    int32_t getIntValue(uint32_t key, int32_t defaultValue) override;
+
+private:
+    struct PictureFormat {
+        int32_t width = 0, height = 0, pixelFormat = -1;
+        int32_t aspectNumerator = 0, aspectDenominator = 0;
+        int32_t space = 0, primaries = 0, transfer = 0, range = 0;
+
+        bool operator==(const PictureFormat&) const = default;
+        int32_t packedColor() const { return transfer << 14 | primaries << 8 | space << 2 | range; }
+    };
+
+    int32_t maxQueuedFrames() const override;
+    void onRunBegun() override;
+    void onPacket() override { mSeiOfPacket = 0; }
+    bool toleratesFailure(int32_t failuresInARow) override;
+    void onFrame(AVFrame* frame) override;
+    void onSei(uint32_t type, Bytes payload, int64_t ptsMs) override;
+
+    void announce(const PictureFormat& format);
+    PictureFormat format() const;
+
+    const Strong<BufferRecycler<ffmpeg::FFVideoBuffer>> mFrames =
+        makeStrong<BufferRecycler<ffmpeg::FFVideoBuffer>>();
+    int64_t mLastPts = 0;
+    int32_t mSeiOfPacket = 0;
+
+    mutable std::mutex mMutex;  // guards mFormat
+    PictureFormat mFormat;
+};
+
+}  // namespace com::zq::qxm::player

@@ -1,0 +1,442 @@
+#include "engine/demux/AVFormater.h"
+
+#include <sstream>
+
+#include "engine/demux/LibraryObjects.h"
+#include "engine/demux/NetworkReporter.h"
+#include "engine/player/AVSetting.h"
+#include "engine/player/PipelineLoader.h"
+#include "runtime/engine/AVCtlPack.h"
+
+namespace com::zq::qxm::player {
+
+namespace {
+
+constexpr char kLogFile[] = "av_formater";
+constexpr int64_t kMaxCachedBytes = 64 << 20;
+constexpr int32_t kDefaultCacheSeconds = 30;
+constexpr int64_t kTrackWaitMs = 1500;  // of stream time, for a track that was announced
+constexpr int32_t kDefaultJumpMs = 10000;
+
+std::vector<std::string> headerLines(const std::string& text) {
+    std::vector<std::string> lines;
+    std::istringstream stream(text);
+    for (std::string line; std::getline(stream, line);) {
+        line.resize(std::min(line.size(), line.find('\r')));
+        if (line.find(':') != line.npos) lines.push_back(line);
+    }
+    return lines;
+}
+
+int32_t positiveOr(int32_t value, int32_t otherwise) { return value > 0 ? value : otherwise; }
+
+}  // namespace
+
+AVFormater::AVFormater(const NodeContext& context) : AVNode(node::kFormater, kFormater, "AVForm2", context) {}
+
+int32_t AVFormater::createPads() {
+    createOutputPad(kVideo);
+    createOutputPad(kAudio);
+    createOutputPad(kVideo, pad_index::kFormaterToBasePlayer);
+    createInputPad(kVideo);
+    return 0;
+}
+
+int32_t AVFormater::linkTargetResponder(const Strong<AVStreamResponder>& player) {
+    return linkToPlayer(player, AVStreamPad::kMainIndex, mVideoInputPad);
+}
+
+int32_t AVFormater::start() {
+    if (isRunning() || getState() == kEnded) return 0;
+    waitForThread();
+    mInterrupter.reset();
+    takeSeek();
+    mIsPrepared = mIsSeekable = false;
+    mIsRadioMode = getIntValue(key::kRadioMode, 0) > 0;
+    mMaxCachedMs = int64_t{kDefaultCacheSeconds} * 1000;
+    mBytesLoaded = mBytesPlayed = 0;
+    for (FormaterTrack* track : {&mVideo, &mAudio}) {
+        track->reset();
+        track->queue.start();
+    }
+    return AVNode::start();
+}
+
+int32_t AVFormater::stop() {
+    const int32_t before = AVNode::stop();
+    mVideo.queue.clear();
+    mAudio.queue.clear();
+    return before;
+}
+
+void AVFormater::interrupt() {
+    mInterrupter.set();
+    mVideo.queue.stop();
+    mAudio.queue.stop();
+    wakeUp();
+}
+
+int AVFormater::process() {
+    const auto* address = static_cast<const char*>(getPtrValue(key::kUrl));
+    const std::string url = address ? address : "";
+    NetworkReporter reporter(static_cast<AVLibraryCallbacks*>(getPtrValue(key::kLibraryCallbacks)));
+    const InputContext context = makeInputContext(url, reporter);
+
+    mOpenBeginTime = av_gettime_wallclock_ms();
+    reporter.onOpenBegun();
+    Run run;
+    if (const int32_t result = Demuxer::open(url, context, &run.demuxer)) {
+        fail(result);
+        return 0;
+    }
+    reporter.onOpened();
+    mOpenedTime = av_gettime_wallclock_ms();
+    beginReading(run);
+    readUntilStopped(run);
+    return 0;
+}
+
+InputContext AVFormater::makeInputContext(const std::string& url, platform::HttpObserver& observer) {
+    InputContext context{httpSettingsOf(*this), mInterrupter, observer};
+    context.http.headers = headerLines(getStrConfigValue(option::kHttpHeaders).toStdString());
+    context.http.origin = url;
+    context.liveStartIndex = getIntValue(option::kLiveStartIndex, context.liveStartIndex);
+    return context;
+}
+
+void AVFormater::beginReading(Run& run) {
+    run.serial = mSerial;
+    run.dropsCorrupt = panel().intField(option::kEnableCheckPacketCorrupt) > 0;
+    run.dropsRollback = panel().intField(option::kEnableDroppingDtsRollback) > 0;
+    if (panel().intField(option::kEnableOptimizeLivePtsRollback) > 0)
+        run.timeline.emplace(positiveOr(panel().intField(option::kAvNoSyncThreshold), kDefaultJumpMs));
+    mVideo.isDiscarded = configInt(option::kForceCloseVideo) != 0;
+    mAudio.isDiscarded = configInt(option::kForceCloseAudio) != 0;
+}
+
+void AVFormater::readUntilStopped(Run& run) {
+    while (!mInterrupter.isSet()) {
+        if (const std::optional<Seek> request = takeSeek()) {
+            seek(run, *request);
+        } else if (getState() == kEnded) {
+            waitForWake();
+        } else if (mIsPrepared && isFull()) {
+            mAwaitsRoom = true;
+            if (isFull()) waitForWake();
+            mAwaitsRoom = false;
+            mVideo.stalls.forgive();
+            mAudio.stalls.forgive();
+        } else {
+            const int32_t result = readPacket(run);
+            if (mInterrupter.isSet()) return;
+            if (!mIsPrepared) {
+                if (result < 0) return fail(result);
+                const bool isOver = result == Demuxer::kEnd || isFull();
+                if (isOver && !mVideo.format && !mAudio.format) return fail(error::kInvalidData);
+                if (isOver || knowsTracks(*run.demuxer)) becomePrepared(run);
+            }
+            if (result < 0 || result == Demuxer::kEnd) endStreams(run, std::min(result, 0));
+        }
+    }
+}
+
+int32_t AVFormater::readPacket(Run& run) {
+    FFPktBuffer* buffer = mPackets->take();
+    auto* packet = static_cast<AVPacket*>(buffer->getPtrValue(key::kPacket));
+    const int32_t result = run.demuxer->read(packet);
+    for (FormaterTrack* track : {&mVideo, &mAudio}) {
+        const std::optional<TrackFormat>& format = run.demuxer->format(track->kind);
+        if (!format) continue;
+        if (mIsPrepared && !track->format) AV_LOG(3, this, "track %d came too late, ignored", track->kind);
+        track->announce(*format);
+    }
+    if (result != Demuxer::kPacket || packet->stream_index > kAudio || !admit(run, packet)) {
+        buffer->release();
+        return result;
+    }
+
+    FormaterTrack& track = packet->stream_index == kVideo ? mVideo : mAudio;
+    buffer->setIntValue(key::kMediaType, track.kind);
+    buffer->setIntValue(key::kCodecId, track.codecId);
+    buffer->setIntValue(key::kSerial, run.serial);
+    if (const auto live = panel().traits().get<AVLiveCallback>()) live->onPacketInfo(buffer);
+    track.queue.push(buffer);
+    return result;
+}
+
+// Puts the packet's times right and counts it. False when no decoder is to get it.
+bool AVFormater::admit(Run& run, AVPacket* packet) {
+    FormaterTrack& track = packet->stream_index == kVideo ? mVideo : mAudio;
+    mBytesLoaded += packet->size;
+    if (mSeekFirstPacketTime == 0 && mSeekDoneTime != 0) mSeekFirstPacketTime = av_gettime_wallclock_ms();
+    track.stalls.step(*this);
+    if (run.dropsCorrupt && packet->flags & AV_PKT_FLAG_CORRUPT) return false;
+
+    if (run.timeline && !run.demuxer->isSeekable()) {
+        const int64_t offsetMs = run.timeline->offsetFor(track.kind, packet->dts);
+        packet->pts += offsetMs;
+        packet->dts += offsetMs;
+    }
+    if (run.dropsRollback && track.lastDts && packet->dts < *track.lastDts) return false;
+    track.measure(packet);
+
+    if (track.kind == kVideo) {
+        if (packet->flags & AV_PKT_FLAG_KEY) track.awaitsKeyFrame = false;
+        if (mIsRadioMode && run.demuxer->expects(kAudio)) track.awaitsKeyFrame = true;
+    }
+    return !track.isDiscarded && !track.awaitsKeyFrame;
+}
+
+bool AVFormater::knowsTracks(const Demuxer& demuxer) const {
+    if (!mVideo.format && !mAudio.format) return false;
+    if ((mVideo.format || !demuxer.expects(kVideo)) && (mAudio.format || !demuxer.expects(kAudio)))
+        return true;
+    const int64_t probeMs = panel().intField(option::kFindStreamInfoProbeDuration) / 1000;
+    const FormaterTrack& known = mVideo.format ? mVideo : mAudio;
+    return known.newestPts - known.firstPts >= (probeMs > 0 ? probeMs : kTrackWaitMs);
+}
+
+void AVFormater::becomePrepared(Run& run) {
+    const Demuxer& demuxer = *run.demuxer;
+    mStreamInfo = {.hasVideo = mVideo.format.has_value(), .hasAudio = mAudio.format.has_value()};
+    mVideo.isDiscarded |= !mStreamInfo.hasVideo;
+    mAudio.isDiscarded |= !mStreamInfo.hasAudio;
+    if (mAudio.format) {
+        mSampleRate = mAudio.format->sampleRate;
+        mChannels = mAudio.format->channels;
+    }
+    {
+        std::lock_guard lock(mMutex);
+        mMetaData = demuxer.metaData();
+    }
+    int32_t seconds = positiveOr(panel().intField(option::kMaxCacheSeconds), kDefaultCacheSeconds);
+    if (demuxer.durationMs() == 0)
+        seconds = positiveOr(panel().intField(option::kLiveStreamMaxCacheSeconds), seconds);
+    mMaxCachedMs = int64_t{seconds} * 1000;
+    mMetrics->setIntValue(option::kDuration, static_cast<int32_t>(demuxer.durationMs()));
+    mIsSeekable = demuxer.isSeekable();
+    mTracksKnownTime = av_gettime_wallclock_ms();
+    mIsPrepared = true;
+    AV_LOG(2, this, "prepared, video codec:%d, audio codec:%d", mVideo.codecId.load(), mAudio.codecId.load());
+
+    if (panelInt(key::kStagedStartUp) == 0) {
+        postToBasePlayer(MessageKind::kFormaterPrepared);
+    } else if (const auto loader = panel().ref<PipelineLoader>(key::kPipelineLoader)) {
+        loader->onFormaterPrepared();
+    }
+}
+
+void AVFormater::endStreams(Run& run, int32_t code) {
+    if (code != 0) AV_NODE_ERROR("read failed: %d", code);
+    for (FormaterTrack* track : {&mVideo, &mAudio}) {
+        if (track->isDiscarded) continue;
+        track->queue.push(new AVCtlPack3(pack::kEnd, key::kEndCode, code, key::kSerial, run.serial,
+                                         key::kStreamIndex, track->kind));
+    }
+    setState(kEnded);
+}
+
+void AVFormater::seek(Run& run, const Seek& request) {
+    mSeekBegunTime = av_gettime_wallclock_ms();
+    if (getState() == kEnded) setState(kStarted);
+    run.serial = request.serial;
+    const int32_t result = run.demuxer->seek(request.timeMs);
+    if (mInterrupter.isSet()) return;
+    mSeekDoneTime = av_gettime_wallclock_ms();
+    mSeekFirstPacketTime = 0;
+
+    for (FormaterTrack* track : {&mVideo, &mAudio}) {
+        track->restart();
+        track->queue.dropOlderThan(run.serial);
+        if (!track->isDiscarded) track->queue.push(new AVCtlPack1(pack::kFlush, key::kSerial, run.serial));
+    }
+    post(MessageKind::kBufferSeekComplete);
+    // Some containers can't seek to their very end.
+    if (result != 0) endStreams(run, request.timeMs >= run.demuxer->durationMs() ? 0 : result);
+}
+
+void AVFormater::fail(int32_t code) {
+    if (mInterrupter.isSet()) return;
+    AV_NODE_ERROR("open input failed: %d", code);
+    post(MessageKind::kError, code, failure::kStop);
+}
+
+int32_t AVFormater::write(AVBuffer* buffer) {
+    switch (packCode(*buffer)) {
+        case pack::kSeek:
+            return requestSeek(*buffer);
+        case pack::kSwitchStream:
+            return -1;
+        case pack::kRadioMode:
+            mIsRadioMode = buffer->getIntValue(key::kRadioMode, 0) > 0;
+            return 0;
+        default:
+            return AVNode::write(buffer);
+    }
+}
+
+int32_t AVFormater::requestSeek(AVBuffer& pack) {
+    if (!mIsSeekable || mInterrupter.isSet()) return -1;
+    const Seek request = {std::max(pack.getIntValue(key::kSeekPosition, 0), 0),
+                          pack.getIntValue(key::kSerial, mSerial)};
+    mVideo.queue.dropOlderThan(request.serial);
+    mAudio.queue.dropOlderThan(request.serial);
+    {
+        std::lock_guard lock(mMutex);
+        mSeek = request;
+    }
+    return AVNode::write(&pack);
+}
+
+std::optional<AVFormater::Seek> AVFormater::takeSeek() {
+    std::lock_guard lock(mMutex);
+    return std::exchange(mSeek, std::nullopt);
+}
+
+int32_t AVFormater::read(AVBuffer** out, uint32_t key) {
+    const int32_t result = trackOf(key).queue.read(out, keyId(key));
+    return afterRead(result, *out);
+}
+
+int32_t AVFormater::readOrWait(AVBuffer** out, AVBufferCallback* callback, uint32_t key) {
+    const int32_t result = trackOf(key).queue.readOrWait(out, callback, keyStream(key));
+    return afterRead(result, *out);
+}
+
+int32_t AVFormater::afterRead(int32_t result, AVBuffer* buffer) {
+    if (buffer && buffer->kind() == AVBuffer::kPacket) mBytesPlayed += buffer->size();
+    if (mAwaitsRoom && !isFull()) wakeUp();
+    return result;
+}
+
+bool AVFormater::isFull() const {
+    return std::max(mVideo.queue.durationMs(), mAudio.queue.durationMs()) >= mMaxCachedMs ||
+           mVideo.queue.bytes() + mAudio.queue.bytes() >= kMaxCachedBytes;
+}
+
+bool AVFormater::hasTrack(int32_t kind) const {
+    return mIsPrepared && (kind == kVideo ? mStreamInfo.hasVideo : kind == kAudio && mStreamInfo.hasAudio);
+}
+
+int64_t AVFormater::cachedMs() const {
+    if (!hasTrack(kVideo) || mIsRadioMode) return mAudio.queue.durationMs();
+    if (!hasTrack(kAudio)) return mVideo.queue.durationMs();
+    return std::min(mVideo.queue.durationMs(), mAudio.queue.durationMs());
+}
+
+int32_t AVFormater::getIntValue(uint32_t key, int32_t defaultValue) {
+    switch (keyId(key)) {
+        case key::kHasTrack:
+            return hasTrack(keyStream(key));
+        case key::kVideoCodecId:
+            return mVideo.codecId;
+        case key::kAudioCodecId:
+            return mAudio.codecId;
+        case key::kDisplayWidth:
+            return mDisplayWidth;
+        case key::kDisplayHeight:
+            return mDisplayHeight;
+        case key::kSampleRate:
+            return mSampleRate;
+        case key::kChannels:
+            return mChannels;
+        case key::kFull:
+            return isFull() ? 0 : -1;
+        case key::kIsCacheFull:
+            return isFull();
+        case key::kEmpty:
+            return trackOf(key).queue.isEmpty() ? 0 : -1;
+        case key::kQueuedCount:
+            return trackOf(key).queue.count();
+        default:
+            return AVNode::getIntValue(key, defaultValue);
+    }
+}
+
+int AVFormater::setIntValue(uint32_t key, int32_t value) {
+    switch (keyId(key)) {
+        case key::kDisplayWidth:
+            mDisplayWidth = value;
+            return 0;
+        case key::kDisplayHeight:
+            mDisplayHeight = value;
+            return 0;
+        case key::kSampleRate:
+            mSampleRate = value;
+            return 0;
+        case key::kChannels:
+            mChannels = value;
+            return 0;
+        default:
+            return -1;
+    }
+}
+
+int64_t AVFormater::getInt64Value(uint32_t key, int64_t defaultValue) {
+    switch (keyId(key)) {
+        case key::kCachedVideoMs:
+        case key::kCachedVideoSpanMs:
+            return mVideo.queue.durationMs();
+        case key::kCachedAudioMs:
+        case key::kCachedAudioSpanMs:
+            return mAudio.queue.durationMs();
+        case key::kCachedMs:
+            return cachedMs();
+        case key::kVideoCacheRoom:
+            return isFull() ? 0 : mMaxCachedMs - mVideo.queue.durationMs();
+        case key::kQueuedAudioPackets:
+            return mAudio.queue.count();
+        case key::kNewestPts:
+            return hasTrack(kAudio) ? mAudio.newestPts : mVideo.newestPts;
+        case key::kNewestAudioPts:
+            return mAudio.newestPts;
+        case key::kPreviousGopBitrate:
+            return mVideo.previousGopBitrate;
+        case key::kBytesLoaded:
+            return mBytesLoaded;
+        case key::kBytesPlayed:
+            return mBytesPlayed;
+        case key::kInputOpenBeginTime:
+            return mOpenBeginTime;
+        case key::kInputOpenedTime:
+            return mOpenedTime;
+        case key::kTracksKnownTime:
+            return mTracksKnownTime;
+        case key::kFirstVideoPacketTime:
+            return mVideo.firstPacketTime;
+        case key::kFirstAudioPacketTime:
+            return mAudio.firstPacketTime;
+        case key::kFirstVideoPosition:
+            return mVideo.firstPosition;
+        case key::kFirstAudioPosition:
+            return mAudio.firstPosition;
+        case key::kFirstVideoPts:
+            return mVideo.firstPts;
+        case key::kFirstAudioPts:
+            return mAudio.firstPts;
+        case key::kSeekBegunTime:
+            return mSeekBegunTime;
+        case key::kSeekInputDoneTime:
+        case key::kSeekCompletedTime:
+            return mSeekDoneTime;
+        case key::kSeekFirstPacketTime:
+            return mSeekFirstPacketTime;
+        case option::kLastVideoDemuxTime:
+            return mVideo.stalls.lastStepTime();
+        case option::kLastAudioDemuxTime:
+            return mAudio.stalls.lastStepTime();
+        default:
+            return AVNode::getInt64Value(key, defaultValue);
+    }
+}
+
+void* AVFormater::getPtrValue(uint32_t key) {
+    if (keyId(key) == key::kStreamInfo) return mIsPrepared ? &mStreamInfo : nullptr;
+    if (keyId(key) != key::kMetaData) return AVNode::getPtrValue(key);
+    thread_local std::string copy;
+    std::lock_guard lock(mMutex);
+    copy = mMetaData;
+    return copy.empty() ? nullptr : copy.data();
+}
+
+}  // namespace com::zq::qxm::player

@@ -1,0 +1,69 @@
+// Where a demuxer gets its bytes: a server or a file.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "platform/http_stream.h"
+
+struct AVDictionary;
+struct AVIOInterruptCB;
+
+namespace com::zq::qxm {
+class AVValue;
+}
+
+namespace com::zq::qxm::player {
+
+// The time-outs and the trust that a player's options ask for; no headers.
+platform::HttpSettings httpSettingsOf(AVValue& options);
+
+// What all the sources of one input share. It outlives them.
+struct InputContext {
+    platform::HttpSettings http;
+    const platform::Interrupter& interrupter;
+    platform::HttpObserver& observer;
+    int32_t liveStartIndex = -3;  // the segment of a live playlist to begin with
+
+    // The same for what goes through the media library's own protocols. The caller frees the dictionary.
+    AVDictionary* libraryOptions() const;
+    AVIOInterruptCB libraryInterrupt() const;
+};
+
+enum class Scheme { kFile, kHttp, kRtmp, kUnknown };
+Scheme schemeOf(const std::string& url);
+
+// Belongs to one thread. Failures are the engine's error codes, all negative.
+class ByteSource {
+public:
+    // 0, or the error.
+    static int32_t open(const std::string& url, const InputContext& context,
+                        std::unique_ptr<ByteSource>* out);
+    virtual ~ByteSource() = default;
+
+    // Some bytes: their number, 0 at the end, or the error.
+    int64_t read(std::span<uint8_t> out);
+    // The same, but fewer than asked for only at the end.
+    int64_t readFully(std::span<uint8_t> out);
+    // As readFully, and the next read has the same bytes again.
+    int64_t peek(std::span<uint8_t> out);
+    int32_t seek(int64_t position);  // 0, or the error
+
+    int64_t position() const { return mPosition; }
+    bool isSeekable() const { return size() >= 0; }
+    virtual int64_t size() const = 0;     // -1 when it is unknown
+    virtual std::string url() const = 0;  // after redirects
+
+protected:
+    virtual int64_t readSome(std::span<uint8_t> out) = 0;
+    virtual int32_t seekTo(int64_t position) = 0;
+
+private:
+    std::vector<uint8_t> mPeeked;
+    int64_t mPosition = 0;
+};
+
+}  // namespace com::zq::qxm::player

@@ -1,0 +1,284 @@
+#include "engine/demux/FlvDemuxer.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+#include "engine/demux/LibraryObjects.h"
+#include "runtime/engine/AVNumbers.h"
+#include "runtime/engine/AVSource.h"
+
+namespace com::zq::qxm::player {
+
+namespace {
+
+constexpr size_t kFileHeaderSize = 9, kTagHeaderSize = 11, kBackPointerSize = 4;
+constexpr size_t kMaxConfigurationSize = 1 << 20;
+constexpr int64_t kEntryPointDistanceMs = 500;
+constexpr int kMaxSkippedTags = 500;  // in a row: a stream that brings nothing to play must end
+
+enum HeaderFlag : uint32_t { kHasVideo = 1, kHasAudio = 4 };
+enum TagType : uint32_t { kAudioTag = 8, kVideoTag = 9, kAmf3ScriptTag = 15, kScriptTag = 18 };
+enum FrameType : uint32_t { kKeyFrame = 1, kCommandFrame = 5 };
+enum PacketType : uint32_t { kConfiguration = 0, kFrames = 1, kFramesWithoutOffset = 3 };
+enum VideoCodec : uint32_t { kAvc = 7, kHevc = 12 };
+constexpr uint32_t kExtendedHeader = 0x80;
+
+enum SoundFormat : uint32_t {
+    kPcm = 0,
+    kMp3 = 2,
+    kPcmLittleEndian = 3,
+    kALaw = 7,
+    kMuLaw = 8,
+    kAac = 10,
+    kMp3At8k = 14,
+};
+
+int32_t videoCodecOf(uint32_t id) {
+    return id == kAvc ? CodecId::kH264 : id == kHevc ? CodecId::kHevc : CodecId::kUnknown;
+}
+
+int32_t videoCodecOf(std::string_view fourCc) {
+    if (fourCc == "avc1") return CodecId::kH264;
+    if (fourCc == "hvc1") return CodecId::kHevc;
+    return fourCc == "vvc1" ? CodecId::kVvc : CodecId::kUnknown;
+}
+
+// All that the first byte of an audio tag tells.
+TrackFormat audioFormatOf(uint32_t flags) {
+    constexpr int32_t kRates[] = {5512, 11025, 22050, 44100};
+    const bool is16Bit = flags & 2;
+    TrackFormat format;
+    format.sampleRate = kRates[flags >> 2 & 3];
+    format.channels = flags & 1 ? 2 : 1;
+    switch (flags >> 4) {
+        case kPcm:
+        case kPcmLittleEndian:
+            format.codecId = toEngineCodecId(is16Bit ? AV_CODEC_ID_PCM_S16LE : AV_CODEC_ID_PCM_U8);
+            break;
+        case kALaw:
+        case kMuLaw:
+            format.codecId =
+                toEngineCodecId(flags >> 4 == kALaw ? AV_CODEC_ID_PCM_ALAW : AV_CODEC_ID_PCM_MULAW);
+            format.sampleRate = 8000;
+            break;
+        case kMp3:
+        case kMp3At8k:
+            format.codecId = toEngineCodecId(AV_CODEC_ID_MP3);
+            break;
+        case kAac:
+            format.codecId = CodecId::kAac;
+            break;
+    }
+    return format;
+}
+
+// Leaves the packet what the reader hasn't read. False when that is nothing.
+bool keepRest(AVPacket* packet, const ByteReader& reader) {
+    const int size = static_cast<int>(reader.rest().size());
+    packet->data += packet->size - size;
+    packet->size = size;
+    return size > 0;
+}
+
+}  // namespace
+
+PacketMemory::~PacketMemory() {
+    for (AVBufferPool*& pool : mPools) av_buffer_pool_uninit(&pool);
+}
+
+bool PacketMemory::allocate(AVPacket* packet, uint32_t size) {
+    const unsigned bits = std::bit_width(size + AV_INPUT_BUFFER_PADDING_SIZE - 1);
+    if (!mPools[bits]) mPools[bits] = av_buffer_pool_init(size_t{1} << bits, nullptr);
+    packet->buf = mPools[bits] ? av_buffer_pool_get(mPools[bits]) : nullptr;
+    if (!packet->buf) return false;
+    packet->data = packet->buf->data;
+    packet->size = static_cast<int>(size);
+    memset(packet->data + size, 0, AV_INPUT_BUFFER_PADDING_SIZE);
+    return true;
+}
+
+int32_t FlvDemuxer::open() {
+    uint8_t header[kFileHeaderSize];
+    const int64_t count = mSource->readFully(header);
+    if (count < 0) return static_cast<int32_t>(count);
+    ByteReader reader(Bytes(header, count));
+    reader.take(4);  // "FLV" and the version
+    const uint32_t flags = reader.u8();
+    const uint32_t headerSize = reader.u32();
+
+    uint8_t rest[256];
+    if (headerSize < kFileHeaderSize || headerSize - kFileHeaderSize + kBackPointerSize > sizeof(rest))
+        return error::kInvalidData;
+    const int64_t skipped = mSource->readFully({rest, headerSize - kFileHeaderSize + kBackPointerSize});
+    if (skipped < 0) return static_cast<int32_t>(skipped);
+
+    // Over RTMP the media library makes this header up before it knows the tracks.
+    const bool isUntold = (flags & (kHasVideo | kHasAudio)) == 0 || schemeOf(mSource->url()) == Scheme::kRtmp;
+    mExpects[AVSource::kVideo] = isUntold || flags & kHasVideo;
+    mExpects[AVSource::kAudio] = isUntold || flags & kHasAudio;
+    return 0;
+}
+
+int32_t FlvDemuxer::read(AVPacket* packet) {
+    for (int skipped = 0; skipped < kMaxSkippedTags; ++skipped) {
+        uint32_t type = 0;
+        int32_t result = readTag(packet, &type);
+        if (result == kPacket) {
+            result = type == kVideoTag    ? parseVideo(packet)
+                     : type == kAudioTag  ? parseAudio(packet)
+                     : type == kScriptTag ? parseScript(bytesOf(*packet))
+                                          : kSkipped;
+        }
+        if (result == kPacket) {
+            noteEntryPoint(*packet);
+            return kPacket;
+        }
+        av_packet_unref(packet);
+        if (result != kSkipped) return result;
+    }
+    return error::kDamagedStream;
+}
+
+// The packet gets the tag's whole body.
+int32_t FlvDemuxer::readTag(AVPacket* packet, uint32_t* type) {
+    const int64_t position = mSource->position();
+    uint8_t header[kTagHeaderSize];
+    int64_t count = mSource->readFully(header);
+    if (count <= 0) return count == 0 ? kEnd : static_cast<int32_t>(count);
+    ByteReader reader(Bytes(header, count));
+    *type = reader.u8();
+    const uint32_t size = reader.u24();
+    const uint32_t lowTime = reader.u24(), highTime = reader.u8();
+    const uint32_t streamId = reader.u24();
+    if (!reader.ok()) return error::kReceiveFailed;
+    // Checked before the body is awaited: bytes that are no header would ask for megabytes.
+    const bool isKnown =
+        *type == kAudioTag || *type == kVideoTag || *type == kScriptTag || *type == kAmf3ScriptTag;
+    if (!isKnown || streamId > UINT8_MAX) return error::kDamagedStream;
+
+    if (!mMemory.allocate(packet, size)) return AVERROR(ENOMEM);
+    count = mSource->readFully({packet->data, size});
+    if (count != size) return count < 0 ? static_cast<int32_t>(count) : error::kReceiveFailed;
+    // Servers disagree on what the back pointer counts, and some leave the last one out.
+    uint8_t backPointer[kBackPointerSize];
+    if (count = mSource->readFully(backPointer); count < 0) return static_cast<int32_t>(count);
+
+    packet->pos = position;
+    if (*type == kAudioTag || *type == kVideoTag)
+        packet->pts = packet->dts = unwrap(highTime << 24 | lowTime);
+    return kPacket;
+}
+
+// Time goes on when the 32 bits of a time stamp are used up, after 50 days.
+int64_t FlvDemuxer::unwrap(uint32_t timestamp) {
+    int64_t timeMs = timestamp;
+    if (mLastTimeMs) {
+        // Configuration tags often carry 0 whatever the time is, so nearness alone must not decide.
+        constexpr int32_t kNearMs = 60'000;
+        const auto step = static_cast<int32_t>(timestamp - static_cast<uint32_t>(*mLastTimeMs));
+        if (step > -kNearMs && step < kNearMs && *mLastTimeMs + step >= 0) timeMs = *mLastTimeMs + step;
+    }
+    if (timestamp != 0) mLastTimeMs = timeMs;
+    return timeMs;
+}
+
+int32_t FlvDemuxer::parseVideo(AVPacket* packet) {
+    ByteReader reader(bytesOf(*packet));
+    const uint32_t flags = reader.u8();
+    const uint32_t frameType = flags >> 4 & 7;
+    const bool isExtended = flags & kExtendedHeader;
+    const int32_t codecId = isExtended ? videoCodecOf(asText(reader.take(4))) : videoCodecOf(flags & 0xF);
+    const uint32_t packetType = isExtended ? flags & 0xF : reader.u8();
+    if (!isExtended || packetType == kFrames) packet->pts += reader.s24();
+    if (!reader.ok() || frameType == kCommandFrame) return kSkipped;
+
+    const std::optional<TrackFormat>& format = mFormats[AVSource::kVideo];
+    // The decoder reports an unknown codec; in a stream that plays it is one damaged tag.
+    if (codecId == CodecId::kUnknown) return format ? kSkipped : setVideoFormat(codecId, {});
+    if (packetType == kConfiguration) return setVideoFormat(codecId, reader.rest());
+    const bool hasFrames = packetType == kFrames || (isExtended && packetType == kFramesWithoutOffset);
+    if (!hasFrames || !format || format->codecId != codecId || !keepRest(packet, reader)) return kSkipped;
+    packet->stream_index = AVSource::kVideo;
+    if (frameType == kKeyFrame) packet->flags |= AV_PKT_FLAG_KEY;
+    return kPacket;
+}
+
+int32_t FlvDemuxer::parseAudio(AVPacket* packet) {
+    ByteReader reader(bytesOf(*packet));
+    TrackFormat told = audioFormatOf(reader.u8());
+    const std::optional<TrackFormat>& format = mFormats[AVSource::kAudio];
+    if (reader.rest().empty()) return kSkipped;
+
+    if (told.codecId == CodecId::kUnknown) return format ? kSkipped : setFormat(AVSource::kAudio, told);
+    if (told.codecId != CodecId::kAac) {
+        setFormat(AVSource::kAudio, told);  // every tag tells it
+    } else if (reader.u8() == kConfiguration) {
+        if (reader.rest().empty() || reader.rest().size() > kMaxConfigurationSize) return kSkipped;
+        told.extradata.assign(reader.rest().begin(), reader.rest().end());
+        return setFormat(AVSource::kAudio, std::move(told));
+    }
+    if (!format || format->codecId != told.codecId || !keepRest(packet, reader)) return kSkipped;
+    packet->stream_index = AVSource::kAudio;
+    packet->flags |= AV_PKT_FLAG_KEY;
+    return kPacket;
+}
+
+int32_t FlvDemuxer::parseScript(Bytes tag) {
+    if (tag.size() > kMaxConfigurationSize) return kSkipped;
+    if (std::optional<FlvMetaData> metaData = FlvMetaData::parse(tag)) {
+        mAnnounced = std::move(*metaData);
+        mMetaData = mAnnounced.json;
+        // A live stream may pass on the duration of the file that feeds it.
+        if (mSource->isSeekable()) mDurationMs = std::max(mDurationMs, mAnnounced.durationMs);
+    }
+    return kSkipped;
+}
+
+int32_t FlvDemuxer::setVideoFormat(int32_t codecId, Bytes configuration) {
+    if (configuration.size() > kMaxConfigurationSize) return kSkipped;
+    const std::optional<TrackFormat>& old = mFormats[AVSource::kVideo];
+    if (old && old->codecId == codecId && std::ranges::equal(old->extradata, configuration)) return kSkipped;
+    return setFormat(AVSource::kVideo, {.codecId = codecId,
+                                        .extradata{configuration.begin(), configuration.end()},
+                                        .width = mAnnounced.width,
+                                        .height = mAnnounced.height,
+                                        .frameRate = mAnnounced.frameRate});
+}
+
+int32_t FlvDemuxer::setFormat(int32_t kind, TrackFormat format) {
+    if (mFormats[kind] == format) return kSkipped;
+    mFormats[kind] = std::move(format);
+    return kFormat;
+}
+
+void FlvDemuxer::noteEntryPoint(const AVPacket& packet) {
+    const int32_t leading = mFormats[AVSource::kVideo] ? AVSource::kVideo : AVSource::kAudio;
+    if (!isSeekable() || packet.stream_index != leading || !(packet.flags & AV_PKT_FLAG_KEY)) return;
+    const EntryPoint* last = mEntryPoints.empty() ? nullptr : &mEntryPoints.back();
+    if (last && (packet.pos <= last->position || packet.dts < last->timeMs + kEntryPointDistanceMs)) return;
+    auto formats =
+        last && *last->formats == mFormats ? last->formats : std::make_shared<const Formats>(mFormats);
+    mEntryPoints.push_back({packet.pos, packet.dts, std::move(formats)});
+}
+
+int32_t FlvDemuxer::seek(int64_t timeMs) {
+    // Read on until the entry points reach that far.
+    const PacketPtr packet = makePacket();
+    while (mEntryPoints.empty() || mEntryPoints.back().timeMs < timeMs) {
+        const int32_t result = read(packet.get());
+        av_packet_unref(packet.get());
+        if (result < 0) return result;
+        if (result == kEnd) break;
+    }
+    if (mEntryPoints.empty() || timeMs >= mDurationMs) return mSource->seek(mSource->size());
+
+    auto entry = std::ranges::upper_bound(mEntryPoints, timeMs, {}, &EntryPoint::timeMs);
+    if (entry != mEntryPoints.begin()) --entry;
+    for (int32_t kind = 0; kind < kMediaKinds; ++kind)
+        if (const auto& format = (*entry->formats)[kind]) mFormats[kind] = format;
+    mLastTimeMs = entry->timeMs;
+    return mSource->seek(entry->position);
+}
+
+}  // namespace com::zq::qxm::player

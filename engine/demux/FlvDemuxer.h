@@ -1,0 +1,61 @@
+// Reads FLV tag by tag, without probing: H.264, H.265 (codec id 12 and the extended header) and H.266.
+#pragma once
+
+#include "engine/demux/ByteReader.h"
+#include "engine/demux/Demuxer.h"
+#include "engine/demux/FlvMetaData.h"
+
+struct AVBufferPool;
+
+namespace com::zq::qxm::player {
+
+// Memory for packets, in sizes that double. Packets may outlive it.
+class PacketMemory {
+public:
+    PacketMemory() = default;
+    ~PacketMemory();
+    PacketMemory(const PacketMemory&) = delete;
+    PacketMemory& operator=(const PacketMemory&) = delete;
+
+    bool allocate(AVPacket* packet, uint32_t size);  // a size of at most 24 bits
+
+private:
+    std::array<AVBufferPool*, 26> mPools = {};  // by the logarithm of the size
+};
+
+class FlvDemuxer final : public Demuxer {
+public:
+    explicit FlvDemuxer(std::unique_ptr<ByteSource> source) : mSource(std::move(source)) {}
+
+    int32_t open();
+    int32_t read(AVPacket* packet) override;
+    int32_t seek(int64_t timeMs) override;
+    bool isSeekable() const override { return mSource->isSeekable() && mDurationMs > 0; }
+
+private:
+    // A place where play can begin. Files bring no index that could be trusted, so it grows while reading.
+    struct EntryPoint {
+        int64_t position, timeMs;
+        std::shared_ptr<const Formats> formats;
+    };
+
+    // Besides a Result or an error, these answer kSkipped.
+    static constexpr int32_t kSkipped = 3;
+    int32_t readTag(AVPacket* packet, uint32_t* type);
+    int32_t parseVideo(AVPacket* packet);
+    int32_t parseAudio(AVPacket* packet);
+    int32_t parseScript(Bytes tag);
+    int32_t setVideoFormat(int32_t codecId, Bytes configuration);
+    int32_t setFormat(int32_t kind, TrackFormat format);
+
+    int64_t unwrap(uint32_t timestamp);
+    void noteEntryPoint(const AVPacket& packet);
+
+    const std::unique_ptr<ByteSource> mSource;
+    PacketMemory mMemory;
+    FlvMetaData mAnnounced;
+    std::optional<int64_t> mLastTimeMs;
+    std::vector<EntryPoint> mEntryPoints;
+};
+
+}  // namespace com::zq::qxm::player

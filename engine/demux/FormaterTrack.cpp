@@ -1,0 +1,72 @@
+#include "engine/demux/FormaterTrack.h"
+
+#include "engine/demux/LibraryObjects.h"
+#include "runtime/engine/StreamParameter.h"
+
+namespace com::zq::qxm::player {
+
+namespace {
+
+// A longer step from one packet to the next is a jump of the time stamps, and no time that plays.
+constexpr int64_t kMaxStepMs = 5000;
+
+StageStalls stallsOf(int32_t kind) {
+    const bool isVideo = kind == AVSource::kVideo;
+    return {
+        {option::kEnableDemuxerStall, option::kDemuxerStallThreshold, MessageKind::kDemuxerStall,
+         isVideo ? notice::kDemuxerVideoStall : notice::kDemuxerAudioStall},
+        {option::kStallMetricsEnableDemuxStall,
+         isVideo ? option::kStallMetricsVideoDemuxStallThreshold
+                 : option::kStallMetricsAudioDemuxStallThreshold,
+         MessageKind::kNotify, isVideo ? notice::kDemuxVideoStallMetric : notice::kDemuxAudioStallMetric}};
+}
+
+}  // namespace
+
+FormaterTrack::FormaterTrack(int32_t mediaKind) : kind(mediaKind), stalls(stallsOf(mediaKind)) { reset(); }
+
+void FormaterTrack::reset() {
+    queue.clear();
+    format.reset();
+    isDiscarded = false;
+    codecId = CodecId::kUnknown;
+    firstPacketTime = firstPosition = firstPts = newestPts = previousGopBitrate = 0;
+    restart();
+}
+
+void FormaterTrack::restart() {
+    stalls.forgive();
+    awaitsKeyFrame = false;
+    lastDts.reset();
+    mStepMs = mGopBytes = mGopMs = 0;
+}
+
+void FormaterTrack::announce(const TrackFormat& next) {
+    if (format == next) return;
+    format = next;
+    codecId = next.codecId;
+    if (!isDiscarded) queue.push(next.toParameter(kind));
+}
+
+void FormaterTrack::measure(AVPacket* packet) {
+    const int64_t stepMs = packet->dts - lastDts.value_or(packet->dts);
+    if (stepMs >= 0 && stepMs <= kMaxStepMs) mStepMs = stepMs;
+    packet->duration = mStepMs;
+    lastDts = packet->dts;
+
+    if (firstPacketTime == 0) {
+        firstPacketTime = av_gettime_wallclock_ms();
+        firstPosition = packet->pos;
+        firstPts = packet->pts;
+    }
+    newestPts = packet->pts;
+
+    mGopMs += mStepMs;
+    if (packet->flags & AV_PKT_FLAG_KEY) {
+        if (mGopMs > 0) previousGopBitrate = mGopBytes * 8 * 1000 / mGopMs;
+        mGopBytes = mGopMs = 0;
+    }
+    mGopBytes += packet->size;
+}
+
+}  // namespace com::zq::qxm::player

@@ -1,0 +1,44 @@
+// One track of the formater: its cache of packets and the figures that the player asks of it.
+#pragma once
+
+#include <optional>
+
+#include "engine/demux/MeteredQueue.h"
+#include "engine/demux/StageStalls.h"
+#include "engine/demux/TrackFormat.h"
+
+struct AVPacket;
+
+namespace com::zq::qxm::player {
+
+// The queue and the atomics serve any thread; the rest is the formater's.
+struct FormaterTrack {
+    explicit FormaterTrack(int32_t mediaKind);
+
+    void reset();    // for a new run
+    void restart();  // after a seek
+
+    // Queues a parameter unless the reader has this format already.
+    void announce(const TrackFormat& next);
+    // Gives the packet its duration and counts it.
+    void measure(AVPacket* packet);
+
+    const int32_t kind;
+    MeteredQueue queue;
+    StageStalls stalls;
+
+    std::optional<TrackFormat> format;
+    bool isDiscarded = false;  // nobody reads it
+    bool awaitsKeyFrame = false;
+    std::optional<int64_t> lastDts;
+
+    std::atomic<int32_t> codecId;
+    std::atomic<int64_t> firstPacketTime, firstPosition, firstPts, newestPts;
+    std::atomic<int64_t> previousGopBitrate;
+
+private:
+    int64_t mStepMs = 0;
+    int64_t mGopBytes = 0, mGopMs = 0;
+};
+
+}  // namespace com::zq::qxm::player

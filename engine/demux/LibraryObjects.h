@@ -1,0 +1,28 @@
+// Owners of the media library's packets and frames.
+#pragma once
+
+#include <memory>
+
+#include "engine/demux/ByteReader.h"
+
+extern "C" {
+#include <libavcodec/avcodec.h>
+}
+
+namespace com::zq::qxm::player {
+
+// For the library's functions that take the address of the pointer.
+template <auto destroy>
+struct LibraryDeleter {
+    void operator()(auto* object) const { destroy(&object); }
+};
+
+using PacketPtr = std::unique_ptr<AVPacket, LibraryDeleter<av_packet_free>>;
+using FramePtr = std::unique_ptr<AVFrame, LibraryDeleter<av_frame_free>>;
+
+inline PacketPtr makePacket() { return PacketPtr(av_packet_alloc()); }
+inline FramePtr makeFrame() { return FramePtr(av_frame_alloc()); }
+
+inline Bytes bytesOf(const AVPacket& packet) { return {packet.data, static_cast<size_t>(packet.size)}; }
+
+}  // namespace com::zq::qxm::player

@@ -1,0 +1,41 @@
+// What a node holds of one stream for its reader, and how much that is.
+#pragma once
+
+#include <atomic>
+
+#include "runtime/engine/StreamBufferList.h"
+
+namespace com::zq::qxm::player {
+
+// Any thread. Packs and parameters keep their place among the packets or frames, and don't count.
+class MeteredQueue {
+public:
+    MeteredQueue() = default;
+    ~MeteredQueue() { clear(); }
+
+    void start() { mList.start(); }
+    void stop();  // readers stop waiting
+
+    void push(AVBuffer* buffer);  // takes it over
+    // As AVSource's operations of these names: 0 with a buffer, else -1.
+    int32_t read(AVBuffer** out, int waitMs);
+    int32_t readOrWait(AVBuffer** out, AVBufferCallback* callback, int32_t argument);
+
+    void clear();
+    void dropOlderThan(int32_t serial);  // parameters stay
+
+    int32_t count() const { return mCount; }
+    int64_t durationMs() const { return mDurationMs; }
+    int64_t bytes() const { return mBytes; }
+    bool isEmpty();  // of packs too
+
+private:
+    void account(AVBuffer& buffer, int sign);
+    int32_t handOut(AVBuffer* buffer, AVBuffer** out);
+
+    StreamBufferList mList;
+    std::atomic<int32_t> mCount = 0;
+    std::atomic<int64_t> mDurationMs = 0, mBytes = 0;
+};
+
+}  // namespace com::zq::qxm::player

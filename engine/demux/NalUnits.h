@@ -1,0 +1,51 @@
+// The NAL units of H.264, H.265 and H.266 packets, in either of the two ways in which containers frame them.
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "engine/demux/ByteReader.h"
+
+namespace com::zq::qxm::player {
+
+class NalFraming {
+public:
+    // From a track's extradata: a configuration record for packets with length prefixes; nothing, or units
+    // with start codes, for packets with start codes. Empty when the record is damaged or the codec has no
+    // such units.
+    static std::optional<NalFraming> parse(int32_t codecId, Bytes extradata);
+
+    // False when a length reaches beyond the packet; the units before it have been visited.
+    bool forEachUnit(Bytes packet, const std::function<void(Bytes)>& visit) const;
+    // Appends the packet with start codes.
+    bool appendAnnexB(Bytes packet, std::vector<uint8_t>* out) const;
+    const std::vector<uint8_t>& parameterSets() const { return mParameterSets; }  // with start codes
+
+    // H.266 only: whether decoding can begin with the packet, and whether no later picture is shown before
+    // it.
+    bool isRandomAccess(Bytes packet) const;
+    bool hasNoLeadingPictures(Bytes packet) const;
+
+    // Visits the messages of the packet's SEI units, without emulation prevention.
+    void forEachSeiMessage(Bytes packet, const std::function<void(uint32_t type, Bytes payload)>& visit);
+
+private:
+    explicit NalFraming(int32_t codecId) : mCodecId(codecId) {}
+
+    void parseAvcRecord(ByteReader& record);
+    void parseHevcRecord(ByteReader& record);
+    void parseVvcRecord(ByteReader& record);
+    void addParameterSets(ByteReader& record, uint32_t count);
+
+    uint32_t typeOf(Bytes unit) const;
+    bool hasUnitOf(Bytes packet, uint32_t firstType, uint32_t lastType) const;
+
+    int32_t mCodecId;
+    size_t mLengthSize = 0;  // 0: start codes
+    std::vector<uint8_t> mParameterSets;
+    std::vector<uint8_t> mUnescaped;
+    std::vector<int> mEscapePositions;
+};
+
+}  // namespace com::zq::qxm::player

@@ -1,0 +1,370 @@
+#include "platform/http_stream.h"
+
+#include <arpa/inet.h>
+#include <curl/curl.h>
+#include <netdb.h>
+#include <strings.h>
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+
+namespace platform {
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using Step = HttpObserver::Step;
+
+constexpr int kMaxRedirects = 8;
+constexpr size_t kMaxHeaderBytes = 256 * 1024;
+constexpr long kReceiveBytes = 64 * 1024;
+constexpr long kPartialContent = 206;
+
+template <auto destroy>
+struct Deleter {
+    void operator()(auto* object) const { destroy(object); }
+};
+using List = std::unique_ptr<curl_slist, Deleter<curl_slist_free_all>>;
+
+void append(List& list, const std::string& line) {
+    list.reset(curl_slist_append(list.release(), line.c_str()));
+}
+
+class Url {
+public:
+    explicit Url(const std::string& text) { set(CURLUPART_URL, text); }
+
+    bool set(CURLUPart part, const std::string& text) {
+        return curl_url_set(mUrl.get(), part, text.c_str(), CURLU_ALLOW_SPACE | CURLU_PATH_AS_IS) ==
+               CURLUE_OK;
+    }
+    std::string get(CURLUPart part) const {
+        char* text = nullptr;
+        curl_url_get(mUrl.get(), part, &text, part == CURLUPART_PORT ? CURLU_DEFAULT_PORT : 0);
+        const std::unique_ptr<char, Deleter<curl_free>> owner(text);
+        return text ? text : "";
+    }
+
+    bool isHttp() const { return isSecure() || get(CURLUPART_SCHEME) == "http"; }
+    bool isSecure() const { return get(CURLUPART_SCHEME) == "https"; }
+    bool namesAnIp() const {
+        const std::string host = get(CURLUPART_HOST);
+        in_addr address;
+        return host.starts_with('[') || inet_pton(AF_INET, host.c_str(), &address) == 1;
+    }
+    std::string server() const { return get(CURLUPART_HOST) + ':' + get(CURLUPART_PORT); }
+
+private:
+    const std::unique_ptr<CURLU, Deleter<curl_url_cleanup>> mUrl{curl_url()};
+};
+
+bool isHeader(const std::string& line, std::string_view nameAndColon) {
+    return strncasecmp(line.c_str(), nameAndColon.data(), nameAndColon.size()) == 0;
+}
+
+// "Host: name:8443" gives "name".
+std::string hostName(const std::string& line) {
+    const size_t value = line.find_first_not_of(' ', line.find(':') + 1);
+    return value == line.npos ? "" : Url("https://" + line.substr(value)).get(CURLUPART_HOST);
+}
+
+HttpFailure failureOf(CURLcode code) {
+    switch (code) {
+        case CURLE_OK:
+            return HttpFailure::kNone;
+        case CURLE_URL_MALFORMAT:
+            return HttpFailure::kBadAddress;
+        case CURLE_COULDNT_RESOLVE_HOST:
+            return HttpFailure::kNameNotResolved;
+        case CURLE_COULDNT_CONNECT:
+        case CURLE_SEND_ERROR:
+        case CURLE_SSL_CONNECT_ERROR:
+        case CURLE_SSL_CACERT_BADFILE:
+        case CURLE_PEER_FAILED_VERIFICATION:
+            return HttpFailure::kConnect;
+        case CURLE_OPERATION_TIMEDOUT:
+            return HttpFailure::kTimeout;
+        default:
+            return HttpFailure::kReceive;
+    }
+}
+
+}  // namespace
+
+// One request and its answer.
+class HttpStream::Transfer {
+public:
+    Transfer(const HttpStream& stream, const std::string& url, int64_t position);
+    ~Transfer() { curl_multi_remove_handle(mMulti.get(), mEasy.get()); }
+
+    HttpFailure awaitHeaders() {
+        const HttpFailure failure = runUntil([this] { return mPhase == Phase::kBody; });
+        return failure == HttpFailure::kNone && mPhase != Phase::kBody ? HttpFailure::kReceive : failure;
+    }
+    HttpFailure awaitBytes() {
+        return runUntil([this] { return mTaken < mBody.size(); });
+    }
+    size_t take(std::span<uint8_t> out);
+
+    template <class Value>
+    Value info(CURLINFO what) const {
+        Value value{};
+        curl_easy_getinfo(mEasy.get(), what, &value);
+        return value;
+    }
+    std::string header(const char* name) const {
+        curl_header* found = nullptr;
+        return curl_easy_header(mEasy.get(), name, 0, CURLH_HEADER, -1, &found) == CURLHE_OK ? found->value
+                                                                                             : "";
+    }
+
+private:
+    enum class Phase { kResolving, kConnecting, kHeaders, kBody };
+
+    void set(CURLoption option, auto value) { curl_easy_setopt(mEasy.get(), option, value); }
+    void setAddress(const std::string& text);
+    void setTrust();
+    void setCallbacks();
+    void enter(Phase phase);
+    HttpFailure runUntil(auto isReady);
+    void perform();
+
+    curl_socket_t openSocket(const curl_sockaddr& address);
+    bool addHeader(std::string_view line);
+
+    const HttpSettings& mSettings;
+    const Interrupter& mInterrupter;
+    HttpObserver& mObserver;
+
+    List mHeaders, mConnectTo;
+    char mReason[CURL_ERROR_SIZE] = {};
+    Phase mPhase = Phase::kResolving;
+    Clock::time_point mDeadline;
+    std::string mHeaderText;
+    std::vector<uint8_t> mBody;
+    size_t mTaken = 0;
+    bool mIsDone = false;
+    CURLcode mResult = CURLE_OK;
+
+    std::unique_ptr<CURL, Deleter<curl_easy_cleanup>> mEasy;
+    std::unique_ptr<CURLM, Deleter<curl_multi_cleanup>> mMulti;
+};
+
+HttpStream::Transfer::Transfer(const HttpStream& stream, const std::string& url, int64_t position)
+    : mSettings(stream.mSettings), mInterrupter(stream.mInterrupter), mObserver(stream.mObserver) {
+    [[maybe_unused]] static const CURLcode started = curl_global_init(CURL_GLOBAL_DEFAULT);
+    mEasy.reset(curl_easy_init());
+    mMulti.reset(curl_multi_init());
+
+    set(CURLOPT_NOSIGNAL, 1L);
+    set(CURLOPT_QUICK_EXIT, 1L);  // don't wait for a name resolution that hangs
+    set(CURLOPT_PROXY, "");
+    set(CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
+    set(CURLOPT_USERAGENT, "Orvane");
+    set(CURLOPT_BUFFERSIZE, kReceiveBytes);
+    set(CURLOPT_ERRORBUFFER, mReason);
+    if (position > 0) set(CURLOPT_RANGE, (std::to_string(position) + '-').c_str());
+    setAddress(url);
+    setTrust();
+    setCallbacks();
+
+    if (curl_multi_add_handle(mMulti.get(), mEasy.get()) != CURLM_OK) {
+        mIsDone = true;
+        mResult = CURLE_COULDNT_CONNECT;
+    }
+    mObserver.onHttpStep(Step::kResolving, {});
+}
+
+void HttpStream::Transfer::setAddress(const std::string& text) {
+    Url url(text);
+    const Url origin(mSettings.origin);
+    const bool isOrigin = url.server() == origin.server() && url.isSecure() == origin.isSecure();
+    for (const std::string& line : mSettings.headers) {
+        const bool isHost = isHeader(line, "Host:");
+        const bool isPrivate = isHeader(line, "Authorization:") || isHeader(line, "Cookie:");
+        if (!isOrigin && (isPrivate || (isHost && !mSettings.keepHost))) continue;
+        append(mHeaders, line);
+        if (!isHost || !url.isSecure() || !url.namesAnIp()) continue;
+        // With the name in the address, TLS sends it to the server and checks the certificate against it.
+        const std::string server = url.server();
+        if (url.set(CURLUPART_HOST, hostName(line))) append(mConnectTo, "::" + server);
+    }
+    std::string escaped;
+    for (const char c : url.get(CURLUPART_URL)) escaped += c == ' ' ? "%20" : std::string(1, c);
+    set(CURLOPT_URL, escaped.c_str());
+    set(CURLOPT_HTTPHEADER, mHeaders.get());
+    set(CURLOPT_CONNECT_TO, mConnectTo.get());
+}
+
+void HttpStream::Transfer::setTrust() {
+    if (!mSettings.verifyPeer) {
+        set(CURLOPT_SSL_VERIFYPEER, 0L);
+        set(CURLOPT_SSL_VERIFYHOST, 0L);
+    }
+    // libcurl leaves OpenSSL's variables to its caller.
+    if (const char* file = secure_getenv("SSL_CERT_FILE")) set(CURLOPT_CAINFO, file);
+    if (const char* folder = secure_getenv("SSL_CERT_DIR")) set(CURLOPT_CAPATH, folder);
+}
+
+void HttpStream::Transfer::setCallbacks() {
+    for (const CURLoption data :
+         {CURLOPT_OPENSOCKETDATA, CURLOPT_PREREQDATA, CURLOPT_HEADERDATA, CURLOPT_WRITEDATA})
+        set(data, this);
+    set(
+        CURLOPT_OPENSOCKETFUNCTION, +[](void* self, curlsocktype, curl_sockaddr* address) {
+            return static_cast<Transfer*>(self)->openSocket(*address);
+        });
+    set(
+        CURLOPT_PREREQFUNCTION, +[](void* data, char*, char*, int, int) -> int {
+            auto* self = static_cast<Transfer*>(data);
+            self->enter(Phase::kHeaders);
+            self->mObserver.onHttpStep(Step::kConnected, {});
+            self->mObserver.onHttpStep(Step::kRequestSent,
+                                       {});  // it follows at once and fits the socket's buffer
+            return CURL_PREREQFUNC_OK;
+        });
+    set(
+        CURLOPT_HEADERFUNCTION, +[](char* line, size_t, size_t size, void* self) -> size_t {
+            return static_cast<Transfer*>(self)->addHeader({line, size}) ? size : 0;
+        });
+    set(
+        CURLOPT_WRITEFUNCTION, +[](char* bytes, size_t, size_t size, void* data) -> size_t {
+            auto* self = static_cast<Transfer*>(data);
+            self->mBody.insert(self->mBody.end(), bytes, bytes + size);
+            self->mObserver.onHttpBytes(size);
+            return size;
+        });
+}
+
+void HttpStream::Transfer::enter(Phase phase) {
+    mPhase = phase;
+    mDeadline = Clock::now() + (phase == Phase::kResolving ? mSettings.resolveTimeout : mSettings.timeout);
+}
+
+curl_socket_t HttpStream::Transfer::openSocket(const curl_sockaddr& address) {
+    if (mPhase == Phase::kResolving) {
+        char ip[NI_MAXHOST] = {};
+        getnameinfo(&address.addr, address.addrlen, ip, sizeof(ip), nullptr, 0, NI_NUMERICHOST);
+        enter(Phase::kConnecting);
+        mObserver.onHttpStep(Step::kResolved, ip);
+    }
+    const int descriptor = socket(address.family, address.socktype | SOCK_CLOEXEC, address.protocol);
+    if (descriptor < 0) return CURL_SOCKET_BAD;
+    if (const int bytes = mSettings.receiveBufferBytes; bytes > 0)
+        setsockopt(descriptor, SOL_SOCKET, SO_RCVBUF, &bytes, sizeof(bytes));
+    mObserver.onHttpStep(Step::kSocketMade, {});
+    return descriptor;
+}
+
+bool HttpStream::Transfer::addHeader(std::string_view line) {
+    if (mHeaderText.empty()) mObserver.onHttpStep(Step::kFirstByte, {});
+    mHeaderText += line;
+    const bool isLast = line == "\r\n" || line == "\n";
+    const bool isInterim = info<long>(CURLINFO_RESPONSE_CODE) / 100 == 1;
+    if (isLast && !isInterim && mPhase != Phase::kBody) {
+        enter(Phase::kBody);
+        mObserver.onHttpStep(Step::kHeadersRead, mHeaderText);
+    }
+    return mHeaderText.size() <= kMaxHeaderBytes;
+}
+
+void HttpStream::Transfer::perform() {
+    int count = 0;
+    curl_multi_perform(mMulti.get(), &count);
+    const CURLMsg* message = curl_multi_info_read(mMulti.get(), &count);
+    if (!message || message->msg != CURLMSG_DONE) return;
+    mIsDone = true;
+    mResult = message->data.result;
+    if (mResult == CURLE_PEER_FAILED_VERIFICATION) mObserver.onHttpStep(Step::kCertificateRefused, mReason);
+}
+
+// What has come is served before a failure that followed it.
+HttpFailure HttpStream::Transfer::runUntil(auto isReady) {
+    if (isReady()) return HttpFailure::kNone;
+    enter(mPhase);
+    for (;;) {
+        if (mInterrupter.isSet()) return HttpFailure::kInterrupted;
+        if (!mIsDone) perform();
+        if (isReady()) return HttpFailure::kNone;
+        if (mIsDone) return failureOf(mResult);
+
+        const auto left = std::chrono::ceil<std::chrono::milliseconds>(mDeadline - Clock::now());
+        if (left.count() <= 0) {
+            if (mPhase == Phase::kResolving) return HttpFailure::kNameNotResolved;
+            return mPhase == Phase::kConnecting ? HttpFailure::kConnect : HttpFailure::kTimeout;
+        }
+        curl_waitfd interrupt = {mInterrupter.descriptor(), CURL_WAIT_POLLIN, 0};
+        curl_multi_poll(mMulti.get(), &interrupt, 1, static_cast<int>(left.count()), nullptr);
+    }
+}
+
+size_t HttpStream::Transfer::take(std::span<uint8_t> out) {
+    const size_t count = std::min(out.size(), mBody.size() - mTaken);
+    std::copy_n(mBody.begin() + mTaken, count, out.begin());
+    mTaken += count;
+    if (mTaken == mBody.size()) {
+        mBody.clear();
+        mTaken = 0;
+    }
+    return count;
+}
+
+HttpStream::HttpStream(const HttpSettings& settings, const Interrupter& interrupter, HttpObserver& observer)
+    : mSettings(settings), mInterrupter(interrupter), mObserver(observer) {}
+
+HttpStream::~HttpStream() = default;
+
+bool HttpStream::fail(HttpFailure failure) {
+    mFailure = failure;
+    mTransfer.reset();
+    return false;
+}
+
+bool HttpStream::open(const std::string& url, int64_t position) {
+    mUrl = url;
+    mFailure = HttpFailure::kNone;
+    for (int redirects = 0; redirects <= kMaxRedirects; ++redirects) {
+        if (!Url(mUrl).isHttp()) return fail(HttpFailure::kBadAddress);
+        mTransfer = std::make_unique<Transfer>(*this, mUrl, position);
+        if (const HttpFailure failure = mTransfer->awaitHeaders(); failure != HttpFailure::kNone)
+            return fail(failure);
+        mStatus = mTransfer->info<long>(CURLINFO_RESPONSE_CODE);
+        if (mStatus / 100 == 2) return beginBody(position);
+
+        const std::string location = mTransfer->header("Location");
+        if (mStatus / 100 != 3 || location.empty()) return fail(HttpFailure::kStatus);
+        Url next(mUrl);
+        if (!next.set(CURLUPART_URL, location)) return fail(HttpFailure::kBadAddress);
+        mUrl = next.get(CURLUPART_URL);
+        mObserver.onHttpStep(Step::kRedirected, mUrl);
+    }
+    return fail(HttpFailure::kTooManyRedirects);
+}
+
+bool HttpStream::beginBody(int64_t position) {
+    const auto length = mTransfer->info<curl_off_t>(CURLINFO_CONTENT_LENGTH_DOWNLOAD_T);
+    const int64_t first = mStatus == kPartialContent ? position : 0;
+    mSize = length >= 0 && length <= INT64_MAX - first ? first + length : -1;
+
+    // A server that ignores ranges sends all from the start.
+    uint8_t skipped[4096];
+    for (int64_t left = position - first; left > 0;) {
+        const int64_t count = read(std::span(skipped).first(std::min<size_t>(left, sizeof(skipped))));
+        if (count <= 0) return count == 0;
+        left -= count;
+    }
+    return true;
+}
+
+int64_t HttpStream::read(std::span<uint8_t> out) {
+    if (!mTransfer) return -1;
+    if (const HttpFailure failure = mTransfer->awaitBytes(); failure != HttpFailure::kNone) {
+        fail(failure);
+        return -1;
+    }
+    return static_cast<int64_t>(mTransfer->take(out));
+}
+
+}  // namespace platform

@@ -1,0 +1,345 @@
+#include "tests/support/LiveOrigin.h"
+
+#include <arpa/inet.h>
+#include <netinet/tcp.h>
+#include <signal.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <sstream>
+#include <system_error>
+#include <utility>
+
+namespace test {
+
+namespace {
+
+using Milliseconds = std::chrono::duration<double, std::milli>;
+
+constexpr Milliseconds kLookForCloseEvery{20};
+
+// The part of the path after the word, if it has the word.
+std::optional<std::string> nameAfter(const std::string& path, std::string_view word) {
+    const size_t at = path.find(word);
+    if (at == path.npos || path.find("..") != path.npos) return {};
+    return path.substr(at + word.size());
+}
+
+std::string statusLines(int status) {
+    return "HTTP/1.1 " + std::to_string(status) + " Answer\r\nConnection: close\r\n";
+}
+
+}  // namespace
+
+// A file's tags, repeated for ever.
+struct LiveOrigin::Stream {
+    explicit Stream(FlvFile flv) : file(std::move(flv)) {
+        const bool hasVideo = std::ranges::any_of(file.tags, &FlvTag::isKeyFrame);
+        int64_t lastMs = 0;
+        for (const FlvTag& tag : file.tags) {
+            if (tag.type != (hasVideo ? FlvTag::kVideo : FlvTag::kAudio) || tag.timeMs <= lastMs) continue;
+            periodMs = 2 * tag.timeMs - lastMs;
+            lastMs = tag.timeMs;
+        }
+        std::erase_if(file.tags,
+                      [&](const FlvTag& tag) { return tag.isEndOfSequence() || tag.timeMs >= periodMs; });
+        for (size_t i = 0; i < file.tags.size(); ++i)
+            if (hasVideo ? file.tags[i].isKeyFrame() : !file.tags[i].isConfiguration()) entries.push_back(i);
+    }
+
+    FlvTag tagAt(size_t index) const {
+        FlvTag tag = file.tags[index % file.tags.size()];
+        tag.timeMs += static_cast<int64_t>(index / file.tags.size()) * periodMs;
+        return tag;
+    }
+
+    size_t lastEntryUpTo(int64_t timeMs) const {
+        size_t index = 0;
+        for (const size_t entry : entries)
+            if (entry != entries.front() && file.tags[entry].timeMs <= timeMs % periodMs) index = entry;
+        return timeMs / periodMs * file.tags.size() + index;
+    }
+
+    // The header and the configuration for a client that begins there.
+    std::string openingFor(size_t index, int64_t shiftMs) const {
+        std::map<uint8_t, FlvTag, std::greater<>> latest;
+        for (size_t i = 0; i < index % file.tags.size(); ++i)
+            if (file.tags[i].isConfiguration()) latest[file.tags[i].type] = file.tags[i];
+        std::string bytes = file.header();
+        for (auto& [type, tag] : latest) {
+            tag.timeMs = tagAt(index).timeMs + shiftMs;
+            bytes += tag.bytes();
+        }
+        return bytes;
+    }
+
+    FlvFile file;
+    std::vector<size_t> entries;
+    int64_t periodMs = 1;
+    const Clock::time_point start = Clock::now();
+};
+
+LiveOrigin::LiveOrigin(OriginOptions options)
+    : mOptions(std::move(options)), mPort(mOptions.port), mShiftMs(mOptions.firstTimestampMs) {
+    if (mOptions.tls) mTls.emplace();
+    mReservation = bindSocket();
+    sockaddr_in address = {};
+    socklen_t size = sizeof(address);
+    getsockname(mReservation, reinterpret_cast<sockaddr*>(&address), &size);
+    mPort = ntohs(address.sin_port);
+    mListener = bindSocket();
+    listen(mListener, SOMAXCONN);
+    mAcceptor = std::thread(&LiveOrigin::acceptClients, this);
+}
+
+LiveOrigin::~LiveOrigin() {
+    {
+        std::lock_guard lock(mMutex);
+        mIsStopping = true;
+        shutdown(mListener, SHUT_RDWR);
+        for (Client& client : mClients) client.connection.cut();
+        mChanged.notify_all();
+    }
+    mAcceptor.join();
+    for (Client& client : mClients) client.thread.join();
+    close(mListener);
+    close(mReservation);
+}
+
+int LiveOrigin::bindSocket() const {
+    const int descriptor = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0), on = 1;
+    setsockopt(descriptor, SOL_SOCKET, SO_REUSEADDR, &on, sizeof(on));
+    setsockopt(descriptor, IPPROTO_TCP, TCP_NODELAY, &on, sizeof(on));
+    const sockaddr_in address = {AF_INET, htons(mPort), {inet_addr(mOptions.address.c_str())}, {}};
+    if (bind(descriptor, reinterpret_cast<const sockaddr*>(&address), sizeof(address)) != 0)
+        throw std::system_error(errno, std::generic_category(), "bind");
+    return descriptor;
+}
+
+std::string LiveOrigin::url(const std::string& path) const {
+    return (mTls ? "https://" : "http://") + mOptions.address + ':' + std::to_string(mPort) + path;
+}
+
+void LiveOrigin::addFile(const std::string& name, std::string content) {
+    std::lock_guard lock(mMutex);
+    mFiles[name] = std::move(content);
+}
+
+void LiveOrigin::setAnswer(const std::string& pathBegin, Answer answer) {
+    std::lock_guard lock(mMutex);
+    mAnswers[pathBegin] = std::move(answer);
+}
+
+void LiveOrigin::clearAnswers() {
+    std::lock_guard lock(mMutex);
+    mAnswers.clear();
+}
+
+void LiveOrigin::setRefusing(bool refuses) {
+    std::lock_guard lock(mMutex);
+    mIsRefusing = refuses;
+    refuses ? shutdown(mListener, SHUT_RDWR) : listen(mListener, SOMAXCONN);
+    mChanged.notify_all();
+}
+
+void LiveOrigin::forLiveClients(void (*change)(Client&)) {
+    std::lock_guard lock(mMutex);
+    for (Client& client : mClients)
+        if (client.isLive) change(client);
+    mChanged.notify_all();
+}
+
+void LiveOrigin::dropClients() {
+    forLiveClients([](Client& client) { client.connection.cut(); });
+}
+
+void LiveOrigin::endClients() {
+    forLiveClients([](Client& client) { client.ends = true; });
+}
+
+void LiveOrigin::silenceClients() {
+    forLiveClients([](Client& client) { client.isSilent = true; });
+}
+
+void LiveOrigin::sendGarbage() {
+    forLiveClients([](Client& client) { client.owesGarbage = true; });
+}
+
+void LiveOrigin::setPace(double pace) {
+    std::lock_guard lock(mMutex);
+    const Clock::time_point now = Clock::now();
+    mKeptBackMs = pace >= 1 ? 0 : mKeptBackMs + (1 - mPace) * Milliseconds(now - mPaceSince).count();
+    mPace = std::min(pace, 1.0);
+    mPaceSince = now;
+    mChanged.notify_all();
+}
+
+void LiveOrigin::shiftTimestamps(int64_t byMs) { mShiftMs += byMs; }
+
+std::vector<LiveOrigin::Request> LiveOrigin::requests() const {
+    std::lock_guard lock(mMutex);
+    return mRequests;
+}
+
+bool LiveOrigin::awaitRequests(size_t count, std::chrono::seconds limit) const {
+    std::unique_lock lock(mMutex);
+    return mChanged.wait_for(lock, limit, [&] { return mRequests.size() >= count; });
+}
+
+bool LiveOrigin::awaitNoClients(std::chrono::seconds limit) const {
+    std::unique_lock lock(mMutex);
+    return mChanged.wait_for(lock, limit, [&] { return std::ranges::all_of(mClients, &Client::isDone); });
+}
+
+void LiveOrigin::acceptClients() {
+    sigset_t signals;
+    sigfillset(&signals);
+    pthread_sigmask(SIG_BLOCK, &signals, nullptr);  // the clients' threads inherit it
+
+    for (;;) {
+        const int descriptor = accept4(mListener, nullptr, nullptr, SOCK_CLOEXEC);
+        std::unique_lock lock(mMutex);
+        mClients.remove_if([](Client& client) {
+            if (client.isDone) client.thread.join();
+            return client.isDone;
+        });
+        if (descriptor >= 0) {
+            Client& client = mClients.emplace_back(descriptor);
+            if (mIsStopping) client.connection.cut();
+            client.thread = std::thread(&LiveOrigin::serve, this, std::ref(client));
+        }
+        mChanged.wait(lock, [this] { return mIsStopping || !mIsRefusing; });
+        if (mIsStopping) return;
+    }
+}
+
+void LiveOrigin::serve(Client& client) {
+    if (!mTls || client.connection.acceptTls(*mTls)) {
+        if (const std::optional<Request> request = readRequest(client)) respond(client, *request);
+    }
+    client.connection.finish();
+    std::lock_guard lock(mMutex);
+    client.isDone = true;
+    mChanged.notify_all();
+}
+
+std::optional<LiveOrigin::Request> LiveOrigin::readRequest(Client& client) {
+    std::string text;
+    while (text.find("\r\n\r\n") == text.npos)
+        if (!client.connection.receive(&text)) return {};
+
+    Request request = {{}, {}, client.connection.serverName(), Clock::now()};
+    std::istringstream lines(text);
+    std::string line;
+    lines >> line >> request.target;
+    std::getline(lines, line);
+    while (std::getline(lines, line) && line.find(": ") != line.npos) {
+        std::string name = line.substr(0, line.find(": "));
+        std::ranges::transform(name, name.begin(), [](unsigned char c) { return std::tolower(c); });
+        request.headers[name] = line.substr(name.size() + 2, line.size() - name.size() - 3);
+    }
+    return request;
+}
+
+void LiveOrigin::respond(Client& client, const Request& request) {
+    const std::string path = request.target.substr(0, request.target.find('?'));
+    std::optional<Answer> answer;
+    const Stream* stream = nullptr;
+    std::string file;
+    {
+        std::lock_guard lock(mMutex);
+        for (const auto& [begin, candidate] : mAnswers)
+            if (path.starts_with(begin)) answer = candidate;
+        if (const auto name = nameAfter(path, "/live/"); name && !answer) stream = stream_l(*name);
+        if (const auto name = nameAfter(path, "/file/")) file = content_l(*name);
+        client.isLive = stream != nullptr;
+        mRequests.push_back(request);
+        mChanged.notify_all();
+    }
+    if (answer) return sendAnswer(client, *answer);
+    if (stream) return sendLive(client, *stream);
+    if (!file.empty()) return sendFile(client, request, file);
+    sendAnswer(client, {.status = 404});
+}
+
+std::string LiveOrigin::content_l(const std::string& name) const {
+    if (mFiles.contains(name)) return mFiles.at(name);
+    return readFile((mOptions.folder.empty() ? TEST_MEDIA_DIR : mOptions.folder) + '/' + name);
+}
+
+const LiveOrigin::Stream* LiveOrigin::stream_l(const std::string& name) {
+    std::unique_ptr<Stream>& stream = mStreams[name];
+    if (!stream) {
+        auto made = std::make_unique<Stream>(FlvFile::parse(content_l(name)));
+        if (!made->entries.empty()) stream = std::move(made);
+    }
+    return stream.get();
+}
+
+double LiveOrigin::servedMs_l(const Stream& stream) const {
+    const Clock::time_point now = Clock::now();
+    const double keptBackMs = mKeptBackMs + (1 - mPace) * Milliseconds(now - mPaceSince).count();
+    return mOptions.joinAfterMs + Milliseconds(now - stream.start).count() * mOptions.clockRate - keptBackMs;
+}
+
+void LiveOrigin::sendAnswer(Client& client, const Answer& answer) {
+    const std::string location = answer.location.empty() ? "" : "Location: " + answer.location + "\r\n";
+    client.connection.send(answer.status ? statusLines(answer.status) + location + "Content-Length: 0\r\n\r\n"
+                                         : answer.raw);
+    for (std::string ignored; answer.staysOpen && client.connection.receive(&ignored);) ignored.clear();
+}
+
+void LiveOrigin::sendFile(Client& client, const Request& request, std::string_view content) {
+    std::string head = statusLines(200);
+    if (request.headers.contains("range")) {
+        const size_t first =
+            std::stoull(request.headers.at("range").substr(std::string_view("bytes=").size()));
+        if (first >= content.size()) return sendAnswer(client, {.status = 416});
+        head = statusLines(206) + "Content-Range: bytes " + std::to_string(first) + '-' +
+               std::to_string(content.size() - 1) + '/' + std::to_string(content.size()) + "\r\n";
+        content.remove_prefix(first);
+    }
+    head += "Accept-Ranges: bytes\r\nContent-Length: " + std::to_string(content.size()) + "\r\n\r\n";
+    mBodyBytesSent += static_cast<int64_t>(content.size());
+    if (client.connection.send(head)) client.connection.send(content);
+}
+
+void LiveOrigin::sendLive(Client& client, const Stream& stream) {
+    std::unique_lock lock(mMutex);
+    size_t index = stream.lastEntryUpTo(static_cast<int64_t>(std::max(servedMs_l(stream), 0.0)));
+    lock.unlock();
+
+    const std::string head =
+        statusLines(200) + "Content-Type: video/x-flv\r\nTransfer-Encoding: chunked\r\n\r\n";
+    if (!client.connection.send(head) || !sendChunk(client, stream.openingFor(index, mShiftMs))) return;
+    for (FlvTag tag = stream.tagAt(index); awaitTime(client, stream, tag.timeMs);
+         tag = stream.tagAt(++index)) {
+        lock.lock();
+        const std::string garbage(std::exchange(client.owesGarbage, false) ? 333 : 0, '\x5A');
+        lock.unlock();
+        tag.timeMs += mShiftMs;
+        if (!sendChunk(client, garbage + tag.bytes())) return;
+    }
+    sendChunk(client, "");
+}
+
+bool LiveOrigin::sendChunk(Client& client, const std::string& bytes) {
+    std::ostringstream chunk;
+    chunk << std::hex << bytes.size() << "\r\n" << bytes << "\r\n";
+    mBodyBytesSent += static_cast<int64_t>(bytes.size());
+    return client.connection.send(chunk.str());
+}
+
+// False when the client's stream is over.
+bool LiveOrigin::awaitTime(Client& client, const Stream& stream, int64_t timeMs) {
+    std::unique_lock lock(mMutex);
+    while (!client.ends && !client.connection.isClosedByPeer()) {
+        const Milliseconds early(client.isSilent ? kLookForCloseEvery.count() : timeMs - servedMs_l(stream));
+        if (early.count() <= 0) return true;
+        mChanged.wait_for(lock, std::clamp(early, Milliseconds(0.5), kLookForCloseEvery));
+    }
+    return false;
+}
+
+}  // namespace test

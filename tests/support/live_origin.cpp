@@ -1,0 +1,94 @@
+// The tests' origin as a program, for trying the player out and for the benchmarks.
+#include <unistd.h>
+
+#include <functional>
+#include <iostream>
+#include <sstream>
+
+#include "tests/support/LiveOrigin.h"
+
+namespace {
+
+constexpr char kUsage[] =
+    R"(live-origin [--port N] [--join-after MS] [--first-timestamp MS] [--clock-rate R] [FOLDER]
+
+Prints its address, then serves ADDRESS/live/NAME.flv in a loop and ADDRESS/file/NAME until it is killed.
+It obeys these lines on its standard input, and answers each with a line:
+  drop | end | silence | garbage    for the clients that are there
+  refuse | accept                   new connections
+  status PATH CODE | heal           what requests below a path get
+  pace P                            0 stalls, 0.5 falls behind, 1 sends what was kept back
+  shift MS                          moves the time stamps
+  requests                          the monotonic times of all requests, in seconds
+)";
+
+std::string obey(test::LiveOrigin& origin, const std::string& line) {
+    std::istringstream words(line);
+    std::string command, path;
+    double number = 0;
+    words >> command;
+    if (command == "status") words >> path;
+    words >> number;
+
+    std::string answer = "ok";
+    const std::map<std::string, std::function<void()>> commands = {
+        {"drop", [&] { origin.dropClients(); }},
+        {"end", [&] { origin.endClients(); }},
+        {"silence", [&] { origin.silenceClients(); }},
+        {"garbage", [&] { origin.sendGarbage(); }},
+        {"refuse", [&] { origin.setRefusing(true); }},
+        {"accept", [&] { origin.setRefusing(false); }},
+        {"status", [&] { origin.setAnswer(path, {.status = static_cast<int>(number)}); }},
+        {"heal", [&] { origin.clearAnswers(); }},
+        {"pace", [&] { origin.setPace(number); }},
+        {"shift", [&] { origin.shiftTimestamps(static_cast<int64_t>(number)); }},
+        {"requests",
+         [&] {
+             for (const auto& request : origin.requests())
+                 answer += ' ' + std::to_string(
+                                     std::chrono::duration<double>(request.time.time_since_epoch()).count());
+         }},
+    };
+    if (!commands.contains(command)) return "unknown";
+    commands.at(command)();
+    return answer;
+}
+
+std::optional<test::OriginOptions> parseOptions(const std::vector<std::string>& arguments) {
+    test::OriginOptions options;
+    for (size_t i = 0; i < arguments.size(); ++i) {
+        const std::string& name = arguments[i];
+        if (!name.starts_with('-')) {
+            options.folder = name;
+            continue;
+        }
+        if (++i == arguments.size()) return {};
+        const double value = atof(arguments[i].c_str());
+        if (name == "--port") {
+            options.port = static_cast<int>(value);
+        } else if (name == "--join-after") {
+            options.joinAfterMs = static_cast<int64_t>(value);
+        } else if (name == "--first-timestamp") {
+            options.firstTimestampMs = static_cast<int64_t>(value);
+        } else if (name == "--clock-rate") {
+            options.clockRate = value;
+        } else {
+            return {};
+        }
+    }
+    return options;
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+    const auto options = parseOptions({arguments + 1, arguments + count});
+    if (!options) {
+        std::cerr << kUsage;
+        return 2;
+    }
+    test::LiveOrigin origin(*options);
+    std::cout << origin.url("") << std::endl;
+    for (std::string line; std::getline(std::cin, line);) std::cout << obey(origin, line) << std::endl;
+    for (;;) pause();
+}
