@@ -320,8 +320,8 @@ PipelineLevels PlaybackLoop::levels() {
     };
     return {.video = levelOf(mVideo, showsVideo(), key::kCachedVideoMs),
             .audio = levelOf(mAudio, mAudio.isActive(), key::kCachedAudioMs),
-            .inputIsDone =
-                formater.getIntValue(key::kFull, -1) == 0 || formater.getIntValue(key::kInputEnded, 0) != 0};
+            .inputIsDone = formater.getIntValue(key::kFull, -1) == 0 ||
+                           formater.getIntValue(key::kNodeState, 0) == AVNode::kEnded};
 }
 
 bool PlaybackLoop::isDry(StreamLane& lane) {

@@ -1,0 +1,61 @@
+// Decides when each picture is shown, and which ones are left out.
+#pragma once
+
+#include <optional>
+
+#include "engine/player/AVClock.h"
+
+namespace com::zq::qxm::player {
+
+// Pictures follow the player's clock. The outlet's own clock runs along with it, and takes over while the two
+// streams don't fit together: for a moment after the time of one of them has jumped, or for good.
+// Belongs to the outlet's thread; `nowMs` is monotonic.
+class RenderController {
+public:
+    struct Settings {
+        int64_t lateMs = 0;  // a later picture is dropped
+        int32_t maxDropsInARow = 0;
+        bool ignoreSound = false;
+        int64_t unrelatedMs = 0;  // the streams don't belong together beyond it; 0: they always do
+    };
+    struct Decision {
+        enum Action { kShow, kWait, kDrop } action = kShow;
+        int64_t waitMs = 0;  // then ask again
+    };
+
+    RenderController(AVClock& playerClock, AVClock& ownClock, const Settings& settings)
+        : mPlayerClock(playerClock), mOwnClock(ownClock), mSettings(settings) {}
+
+    void restart() { mRun = {}; }  // the next picture is shown at once
+    bool hasStarted() const { return mRun.lastPts.has_value(); }
+    // A late picture is only dropped for a successor that is there already.
+    Decision decide(int64_t pts, bool nextIsReady, int64_t nowMs);
+
+    // Whether the picture stays when only that share of them is to be shown.
+    bool keeps(double share);
+    double framesPerSecond() const { return mFrameDurationMs > 0 ? 1000 / mFrameDurationMs : 0; }
+
+    // How far the last picture was ahead of the sound; none without sound.
+    std::optional<int64_t> offsetToSoundMs() const { return mRun.offsetToSoundMs; }
+    bool isUnrelated(int64_t offsetMs) const;
+
+private:
+    bool followsPlayerClock(int64_t pts, int64_t nowMs);
+    Decision finish(Decision::Action action, int64_t pts, int64_t nowMs);
+
+    AVClock& mPlayerClock;
+    AVClock& mOwnClock;
+    const Settings mSettings;
+    double mFrameDurationMs = 0;  // averaged
+    double mKeepCredit = 0;
+
+    struct {
+        std::optional<int64_t> lastPts;
+        std::optional<int64_t> jumpHandledForPts;
+        std::optional<int64_t> apartSinceMs, clockAwaitedSinceMs;
+        std::optional<int64_t> offsetToSoundMs;
+        int32_t dropsInARow = 0;
+    } mRun;
+};
+
+}  // namespace com::zq::qxm::player

@@ -1,0 +1,67 @@
+// The node that shows the pictures, each at its time, and reports how that goes.
+#pragma once
+
+#include <optional>
+
+#include "engine/player/AVOutlet.h"
+#include "engine/player/StallCounter.h"
+#include "engine/video/RenderController.h"
+
+namespace com::zq::qxm::player {
+
+class RenderTargets;
+
+// It fetches the player's windows itself (key::kWindowOrSet): when it starts, and when key::kWindowChanged is
+// set. Without a window it plays and reports all the same.
+class VideoOutlet final : public AVOutlet, public AVBufferCallback {
+public:
+    explicit VideoOutlet(const NodeContext& context);
+
+    int32_t write(AVBuffer* buffer) override;
+    int setIntValue(uint32_t key, int32_t value) override;
+    int32_t getIntValue(uint32_t key, int32_t defaultValue) override;
+    int64_t getInt64Value(uint32_t key, int64_t defaultValue) override;
+    int getFloatValue(uint32_t key, void* out, size_t size) override;
+
+    void onBufferEvent(int32_t, int32_t) override { wakeUp(); }
+    int process() override;
+
+private:
+    RenderController::Settings pacingSettings() const;
+    void openDevice(RenderTargets& targets);
+    void idle(RenderTargets& targets, int64_t limitMs);
+    void takeFormat();
+
+    void play(AVBuffer& frame, RenderController& controller, RenderTargets& targets);
+    bool waitUntilDue(AVBuffer& frame, RenderController& controller, RenderTargets& targets);
+    double shareToShow(double framesPerSecond) const;
+    void reportSize(AVBuffer& frame);
+    void reportShown(int64_t pts);
+    void reportSync(const RenderController& controller, int64_t pts);
+    void countStall(StallCounter& counter, uint32_t enableKey, int32_t notice, bool isGapExcused);
+    void checkLoopEnd(int64_t pts);
+    bool isSilencedBy(uint32_t backgroundKey);
+
+    // From start to stop, on the node's thread.
+    struct {
+        std::optional<int32_t> serial;  // of the last picture
+        int32_t size = 0;
+        int64_t lastShownMs = 0;
+        int64_t countedSinceMs = 0;
+        int32_t countedPictures = 0;
+        bool outOfSync = false;
+        bool loopEndReported = false;
+    } mRun;
+    StallCounter mSyncStalls, mRenderStalls;
+
+    // Any thread.
+    std::atomic<bool> mGapExcused{true};  // the next picture follows a start, a seek or the host's pause
+    std::atomic<bool> mHoldsPicture{false};
+    std::atomic<bool> mFirstPictureShown{false};  // since the start or the last seek
+    std::atomic<bool> mTooFarOutOfSync{false};
+    std::atomic<int32_t> mDroppedPictures{0};
+    std::atomic<int64_t> mPts{-1};
+    std::atomic<float> mContainerFps{0}, mRenderFps{0};
+};
+
+}  // namespace com::zq::qxm::player
