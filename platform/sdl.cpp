@@ -6,11 +6,9 @@ namespace platform {
 
 namespace {
 
-bool start(Uint32 subsystem, bool& started) {
-    if (started) return true;
+bool start(Uint32 subsystem) {
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
-    started = SDL_InitSubSystem(subsystem) == 0;
-    return started;
+    return SDL_InitSubSystem(subsystem) == 0;
 }
 
 }  // namespace
@@ -21,17 +19,22 @@ std::unique_lock<std::recursive_mutex> lockSdl() {
 }
 
 bool startSdlAudio() {
-    static bool started = false;
     const auto lock = lockSdl();
-    return start(SDL_INIT_AUDIO, started);
+    return start(SDL_INIT_AUDIO);
+}
+
+void stopSdlAudio() {
+    const auto lock = lockSdl();
+    SDL_QuitSubSystem(SDL_INIT_AUDIO);
 }
 
 bool startSdlVideo() {
     static bool started = false;
     const auto lock = lockSdl();
+    if (started) return true;
     // Without a display SDL would otherwise "succeed" with a driver that shows nothing.
-    if (!started) SDL_SetHintWithPriority(SDL_HINT_VIDEODRIVER, "x11", SDL_HINT_OVERRIDE);
-    return start(SDL_INIT_VIDEO, started);
+    SDL_SetHintWithPriority(SDL_HINT_VIDEODRIVER, "x11", SDL_HINT_OVERRIDE);
+    return started = start(SDL_INIT_VIDEO);
 }
 
 }  // namespace platform

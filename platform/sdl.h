@@ -8,9 +8,9 @@ namespace platform {
 // SDL's start-up and all of its video calls are safe for one thread at a time only.
 std::unique_lock<std::recursive_mutex> lockSdl();
 
-// Each starts its subsystem once, for the life of the process, and leaves the host its signals. On false
-// SDL_GetError() says why, and a later call tries again.
+// Both leave the host its signals. On false SDL_GetError() says why, and a later call tries again.
+bool startSdlVideo();  // once, for the life of the process; on X11 only
 bool startSdlAudio();
-bool startSdlVideo();  // on X11 only
+void stopSdlAudio();  // once for each successful start
 
 }  // namespace platform

@@ -29,6 +29,9 @@ public:
         return left;
     }
 
+    // A snapshot, except that a sole holder may rely on 1.
+    int32_t refCount() const { return mCount.load(std::memory_order_acquire); }
+
 private:
     mutable std::atomic<int32_t> mCount{0};
 };

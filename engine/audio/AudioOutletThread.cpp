@@ -1,0 +1,374 @@
+// The audio outlet's thread: from a buffer that it has read to the voice and the clock.
+#include <algorithm>
+#include <cmath>
+
+#include "engine/audio/AudioOutlet.h"
+#include "runtime/engine/TimedWait.h"
+
+namespace com::zq::qxm::player {
+
+namespace {
+
+constexpr char kLogFile[] = "audio_outlet";
+
+constexpr int64_t kDeviceRetryMs = 5000;
+constexpr int32_t kBackOffStepMs = 50, kMaxBackOffMs = 200;
+constexpr int64_t kMaxWaitForVideoMs = 3000;
+constexpr int64_t kPollMs = 10;          // for what no event announces
+constexpr int64_t kPlayOutSliceMs = 30;  // also the longest rest after a failed write
+constexpr int32_t kPastLoopEnd = -2;     // a serial that no frame has
+
+}  // namespace
+
+int AudioOutlet::process() {
+    AV_LOG(2, this, "------------->audio outlet prepareModule started.<-----------------");
+    mRun = {.missingAudioMs = configInt(option::kMinAudioDuration)};
+    mLastRenderTimeMs = -1;
+    writeUpstream(pack::kModulePrepared);
+
+    while (isRunning()) {
+        AVBuffer* buffer = getNextFrame();
+        if (!buffer) {
+            AV_LOG(2, this, " read audio stream is eof.");
+            if (isRunning()) setState(kEnded);
+        } else if (buffer->kind() == AVBuffer::kAudioFrame) {
+            render(buffer);
+        } else {
+            checkBuffer(buffer);
+        }
+    }
+
+    writeUpstream(pack::kModuleStopped);
+    mDropPolicy.onStop();
+    closeDevice();
+    AV_LOG(2, this, "--------------->audio outlet stopModule ended.<-----------------");
+    return 0;
+}
+
+AVBuffer* AudioOutlet::getNextFrame() {
+    mReading = true;
+    AVBuffer* buffer = mPushedBuffers.popTimed(utils::kNoWait);
+    if (!buffer && mUpstreamPad->read(&buffer, readKey(kAudio)) != 0) return nullptr;
+    mReading = false;
+    return buffer;
+}
+
+AVOutlet::Check AudioOutlet::checkBuffer(AVBuffer* buffer) {
+    switch (packCode(*buffer)) {
+        case pack::kEnd:
+            return checkEnd(buffer);
+        case pack::kParameter:
+            setFormat(*buffer);
+            if (mFormat.samples.bytesPerSecond() > 0) keepDeviceOpen();
+            break;
+        case pack::kAudioPaused:
+            if (mPauseRequested) pausing(mSerial);
+            break;
+    }
+    return AVOutlet::checkBuffer(buffer);
+}
+
+AVOutlet::Check AudioOutlet::checkEnd(AVBuffer* pack) {
+    const bool endsLoop = pack->getIntValue(key::kEndCode, -1) == kEndOfLoop;
+    const int32_t serial = pack->getIntValue(key::kSerial, mSerial);
+    if (pack->getIntValue(key::kEndExpired, 0) || !isCurrent(serial)) {
+        pack->release();
+        return kHandled;
+    }
+
+    int64_t waitMs = 0;
+    if (!panelInt(option::kNoAudioEndWait) && !(endsLoop && configInt(option::kNoAudioWaitAtLoopEnd))) {
+        waitMs =
+            int64_t{askVoice(key::kAudioLatency, 0)} * configInt(option::kAudioEndWaitPercent, 100) / 100;
+        if (const int32_t limitMs = configInt(option::kMaxAudioEndWait); limitMs > 0)
+            waitMs = std::min<int64_t>(waitMs, limitMs);
+        AV_LOG(2, this, "eos delay ms = %ld", waitMs);
+    }
+    // A stream that is too short is followed by silence, which passes a little faster than sound would.
+    constexpr double kSilencePace = 0.8;
+    if (mRun.missingAudioMs > 0 && mVoices.voice())
+        waitMs += std::llround(static_cast<double>(mRun.missingAudioMs) * kSilencePace);
+    playOut(waitMs);
+
+    if (!endsLoop && isCurrent(serial)) return AVOutlet::checkBuffer(pack);
+    pack->release();
+    if (!endsLoop) return kHandled;
+    mClockDriver.restart();
+    mDropPolicy.onLoop();
+    endofStream(kEndOfLoop);
+    if (mSyncClock) mSyncClock->reset();
+    return kLoopEnded;
+}
+
+// Lets the voice play for so long; pauses don't count.
+void AudioOutlet::playOut(int64_t durationMs) {
+    const int32_t serial = mSerial;
+    const bool advancesClock = panelInt(key::kAdvanceClockAtEnd) != 0;
+    while (durationMs > 0 && isCurrent(serial)) {
+        const int64_t startMs = av_gettime_ms();
+        waitForWake(std::min(durationMs, kPlayOutSliceMs));
+        durationMs -= av_gettime_ms() - startMs;
+        if (mPauseRequested) pausing(serial);
+        if (advancesClock && mClock->isSet()) setClockTime(mClock->getTime());
+    }
+}
+
+void AudioOutlet::pausing(int32_t serial) {
+    AV_LOG(2, this, "audio stream pause start");
+    if (mPauseRequested) {
+        if (mVoices.isPooled()) closeDevice();  // another player may use it meanwhile
+        writeToVoice(pack::kPause);
+        if (mVoiceOperationOpt) post(MessageKind::kPaused, notice::kPaused);
+    }
+    while (mPauseRequested && isCurrent(serial)) {
+        // A gap for which the host has asked is no stall; one for buffering is.
+        if (getIntValue(key::kPlayState, 0) != 0) mRun.lastWriteMs = -1;
+        waitForWake();
+    }
+    if (isRunning()) writeToVoice(pack::kResume);
+    AV_LOG(2, this, "audio stream pause end");
+}
+
+// --- The device ---
+
+void AudioOutlet::setFormat(AVBuffer& source) {
+    AudioFormat samples = AudioFormat::of(source);
+    samples.layout = 0;  // voices know of none
+    if (samples == mFormat.samples) return;
+    if (mVoices.voice()) {
+        const int32_t delayMs = askVoice(key::kAudioLatency, 0);
+        AV_LOG(2, this, "change delay %dms", delayMs);
+        playOut(delayMs);
+        closeDevice();
+    }
+    std::lock_guard lock(mFormatMutex);
+    mFormat = {samples, source.getIntValue(key::kSamplesPerFrame, 0),
+               source.getInt64Value(key::kDurationMs, mFormat.durationMs)};
+}
+
+void AudioOutlet::keepDeviceOpen() {
+    const bool changed = mDeviceChanged.exchange(false) || (mVoices.voice() && mVoices.isOtherVoiceWanted());
+    if (changed) {
+        AV_LOG(2, this, "device changed: %d -> %d", panelInt(option::kTargetVoiceType, -1),
+               mVoices.openedKind());
+        closeDevice();
+    }
+    const bool retryIsDue = mVoices.isStandIn() && av_gettime_ms() >= mRun.deviceRetryMs;
+    if (!isRunning() || (mVoices.voice() && !retryIsDue)) return;
+    testDevice();
+    if (changed && configInt(option::kDeviceChangeFadeIn))
+        setIntValue(key::kVolumeFadeMode, AVVoice::kFadeIn);
+}
+
+void AudioOutlet::testDevice() {
+    if (mDeviceOpenTimeMs == 0) mDeviceOpenTimeMs = av_gettime_wallclock_ms();
+    const bool insists = configInt(option::kBoundedVoiceRetry) != 0;
+    if (insists ? insistOnDevice() : mVoices.open()) {
+        AV_LOG(2, this, "start device ok");
+        mDeviceState = kDeviceOpen;
+        mClockDriver.reset();
+        notifyDeviceOpened();
+        return;
+    }
+    mDeviceState = kDeviceFailed;
+    if (!isRunning()) return;
+    if (!std::exchange(mRun.hasReportedNoDevice, true)) openDeviceFail();
+    mRun.deviceRetryMs = av_gettime_ms() + kDeviceRetryMs;
+    if (insists) {
+        setState(kEnded);
+    } else if (!mVoices.isStandIn()) {
+        mVoices.openStandIn();
+    }
+}
+
+bool AudioOutlet::insistOnDevice() {
+    const int32_t maxRetries = configInt(option::kMaxVoiceRetryCount);
+    for (int64_t retries = 0; isRunning(); ++retries) {
+        AV_LOG(2, this, "to open audio device.try_open_count:%ld", retries);
+        if (mVoices.open()) return true;
+        if (maxRetries > 0 && retries >= maxRetries) break;
+        mSleep.sleep(std::min<int64_t>(kBackOffStepMs * (retries + 1), kMaxBackOffMs), this);
+    }
+    return false;
+}
+
+void AudioOutlet::closeDevice(bool force) {
+    mVoices.close(force);
+    mDeviceState = kDeviceClosed;
+    mClockDriver.reset();
+}
+
+// --- A frame ---
+
+void AudioOutlet::render(AVBuffer* frame) {
+    const int32_t serial = frame->getIntValue(key::kSerial, -1);
+    if (!admit(*frame, serial)) {
+        frame->release();
+        return;
+    }
+    const WrittenFrame written{
+        .ptsMs = frame->getInt64Value(key::kPts, -1),
+        .durationMs = 1000.0 * frame->getIntValue(key::kSamplesPerFrame, 0) / mFormat.samples.sampleRate,
+        .speed = floatValue(*frame, key::kSpeed, 1)};
+    checkLoopEnd(written.ptsMs);
+    checkRenderStall();
+    announce(*frame, written.ptsMs);
+    mMeters.measure(*frame);
+    if (const int32_t operation = panelInt(key::kChannelOperation); operation > 0) {
+        frame->setIntValue(key::kChannelOperation, operation);
+    }
+    if (writeFrame(*frame, written, serial) != AVVoice::kKept) frame->release();
+}
+
+// Waits until the frame may be played; false when it never will be.
+bool AudioOutlet::admit(AVBuffer& frame, int32_t serial) {
+    if (mFirstRenderTimeMs <= 0) waitForVideo();
+    if (!isCurrent(serial) || AudioFormat::of(frame).bytesPerSecond() <= 0) return false;
+    setFormat(frame);
+    keepDeviceOpen();
+    if (mPauseRequested) pausing(serial);
+    if (!std::exchange(mRun.hasWaitedForStart, true)) waitForStartPlaySync();
+    if (!isCurrent(serial)) return false;
+
+    if (const int32_t previous = std::exchange(mRun.serial, serial); previous != serial) {
+        mClockDriver.restart();
+        mMeters.restartSilenceCheck();
+        if (previous != -1) mDropPolicy.onSeek();
+    }
+    if (mSeekPending.exchange(false)) {
+        AV_LOG(2, this, "send renderSeekComplete msg from audio outlet");
+        seekComplete();
+    }
+    return true;
+}
+
+void AudioOutlet::waitForVideo() {
+    const auto isVideoReady = [this] {
+        return getInt64Value(key::kFirstVideoDecodedTime, 0) != 0 &&
+               getInt64Value(key::kVideoDeviceOpenedTime, 0) != 0;
+    };
+    while (isRunning() && panelInt(key::kAudioWaitsForVideo) && !isVideoReady()) {
+        const int64_t startMs = getInt64Value(key::kPlayStartTime, -1);
+        if (startMs < 0 || av_gettime_ms() >= startMs + kMaxWaitForVideoMs) break;
+        waitForWake(kPollMs);
+    }
+}
+
+void AudioOutlet::waitForStartPlaySync() {
+    auto* semaphore = static_cast<sem_t*>(mPanel->getPtrValue(key::kStartPlaySemaphore));
+    if (!semaphore || !panelInt(key::kStartPlaySync) ||
+        mUpstreamPad->getIntValue(key::kNeedsStartPlaySync, -1) == 0)
+        return;
+    while (isRunning() && semTimedWaitMs(semaphore, kPollMs) != 0) {
+    }
+    AV_LOG(2, this, "startPlaySync: finished");
+}
+
+void AudioOutlet::checkLoopEnd(int64_t ptsMs) {
+    const int32_t endMs = panelInt(option::kLoopEndTime);
+    if (endMs == 0 || ptsMs <= int64_t{endMs} + askVoice(key::kAudioLatency, 0)) return;
+    if (configInt(option::kNotifyLoopEnd)) {
+        if (mUpstreamPad->getIntValue(key::kLooping, 0) == 0) return;
+        mSerial = kPastLoopEnd;  // until the player's seek
+    } else if (const int32_t loops = panelInt(option::kLoopCount);
+               loops > 0 && mUpstreamPad->getIntValue(key::kLoopsDone, 0) >= loops) {
+        return;
+    }
+    notifyLoopEnd();
+}
+
+void AudioOutlet::checkRenderStall() {
+    const int64_t nowMs = av_gettime_ms();
+    const int64_t lastMs = std::exchange(mRun.lastWriteMs, nowMs);
+    mLastRenderTimeMs = av_gettime_wallclock_ms();
+    if (!mEnableStallCheck || lastMs < 0 || nowMs - lastMs <= mStallThresholdMs) return;
+    AV_LOG(2, this, "audio render stall, interval larger than %d ms", mStallThresholdMs.load());
+    notifyRenderStall(nowMs - lastMs);
+}
+
+// Tells the host of the frame, and of the texts that are due with it.
+void AudioOutlet::announce(AVBuffer& frame, int64_t ptsMs) {
+    if (mFirstPts < 0) mFirstPts = ptsMs;
+    const int64_t lastPts = mLastPts.exchange(ptsMs);
+    if (mCheckPtsBack && lastPts != -1 && lastPts - ptsMs > mPtsBackThresholdMs)
+        notifyPtsBack(lastPts - ptsMs);
+    deliverTimedPacks(&frame);
+    const bool isRepeated = lastPts > 0 && ptsMs == lastPts;
+    if (!isRepeated || !configInt(option::kEnableAudioRenderCallbackOpt)) deliverFrameToHost(&frame);
+}
+
+int32_t AudioOutlet::writeFrame(AVBuffer& frame, const WrittenFrame& written, int32_t serial) {
+    while (isCurrent(serial)) {
+        if (!mVoices.voice()) keepDeviceOpen();  // a pause may have given it to the pool
+        const Strong<AVVoice> voice = mVoices.voice();
+        if (!voice) break;
+        mVoices.applyGlobalMute();
+
+        const AudioDropPolicy::Timing timing{written.ptsMs, static_cast<int64_t>(written.durationMs),
+                                             voice->getLatency(), mClock->getTime(), av_gettime_ms()};
+        if (mDropPolicy.dropsInPhase(timing)) break;
+        if (mDropPolicy.skipsExpired(timing)) return voice->forceWrite(frame);
+
+        const int32_t result = voice->write(&frame);
+        if (result == AVVoice::kAgain) {
+            pausing(serial);
+            continue;
+        }
+        if (result == AVVoice::kTimedOut && mDropPolicy.onTimeout()) {
+            AV_LOG(2, this, "aclock test: timeout drop buffer pts: %ld, current time: %ld", timing.pts,
+                   timing.clock);
+            return voice->forceWrite(frame);
+        }
+        if (result == AVVoice::kDone || result == AVVoice::kKept) {
+            onFrameWritten(written, *voice, serial);
+        } else if (isRunning() && !mPauseRequested) {
+            onWriteFailed(written);
+        }
+        return result;
+    }
+    return AVVoice::kDone;
+}
+
+void AudioOutlet::onFrameWritten(const WrittenFrame& written, AVVoice& voice, int32_t serial) {
+    mDropPolicy.onWritten();
+    mRun.missingAudioMs -= static_cast<int64_t>(written.durationMs);
+
+    // A paused clock stays where it has stopped.
+    const auto heard = mClockDriver.update(written, voice);
+    if (heard && isCurrent(serial) && !(mPauseRequested && mClock->isSet())) {
+        setClockSpeed(heard->speed);
+        setClockTime(heard->ptsMs);
+        if (mSyncMonitor.isEnabled()) mSyncMonitor.check(getInt64Value(key::kVideoPts, -1), heard->ptsMs);
+    }
+    if (mFirstRenderTimeMs <= 0) {
+        mMetrics->audioFirstRenderTime = mFirstRenderTimeMs = av_gettime_wallclock_ms();
+        AV_LOG(2, this, "a_render_f_t:%ld", mFirstRenderTimeMs.load());
+        post(MessageKind::kAudioRenderStart);
+    }
+    if (mRenderStallCounter.threshold() == StallCounter::kOff) return;
+    mRenderStallCounter.restart();
+    if (mRenderStallCounter.report(*this, notice::kAudioRenderStallMetric)) {
+        AV_LOG(2, this, "stall metrics, audio render stall, time %ld, threshold: %d",
+               mRenderStallCounter.gap(), mRenderStallCounter.threshold());
+    }
+}
+
+void AudioOutlet::onWriteFailed(const WrittenFrame& written) {
+    const bool restarts = configInt(option::kRestartVoiceOnFailure) != 0;
+    AV_NODE_ERROR("write failed : %ld, %d, degradeRestart: %d", mClock->anchorPts(), mVoices.openedKind(),
+                  restarts);
+    if (restarts) {
+        writeToVoice(pack::kResume);
+    } else {
+        closeDevice(true);  // the next frame opens one again
+    }
+    const int32_t failures = ++mWriteFailCount, limit = configInt(option::kMaxAudioWriteFailCount);
+    if (limit > 0 && failures >= limit) {
+        AV_NODE_ERROR("audio write fail times:%d, more than max count: %d", failures, limit);
+        openDeviceFail();
+        setState(kEnded);
+    }
+    mSleep.sleep(std::min(static_cast<int64_t>(written.durationMs), kPlayOutSliceMs), this);
+}
+
+}  // namespace com::zq::qxm::player

@@ -1,0 +1,106 @@
+#include "engine/audio/filter/FFSampleFilter.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/audio/AudioLog.h"
+
+extern "C" {
+#include <libavfilter/avfilter.h>
+#include <libavfilter/buffersink.h>
+#include <libavfilter/buffersrc.h>
+}
+
+namespace com::zq::qxm::ffmpeg {
+
+namespace {
+
+constexpr char kLogFile[] = "ff_sample_filter";
+
+constexpr int32_t kFullTempo = 100;  // percent
+constexpr int32_t kSlowestStage = 50;
+
+// The source takes one of each setting, the format filter lists of them: `plural` is "" or "s".
+std::string formatArguments(const AudioFormat& format, const std::string& plural) {
+    const char* name = av_get_sample_fmt_name(format.avFormat());
+    char layout[32];
+    if (format.layout) {
+        snprintf(layout, sizeof layout, "0x%" PRIx64, format.layout);
+    } else {
+        snprintf(layout, sizeof layout, "%dC", format.channels);
+    }
+    return "sample_rate" + plural + "=" + std::to_string(format.sampleRate) + ":channel_layout" + plural +
+           "=" + layout + ":sample_fmt" + plural + "=" + (name ? name : "none");
+}
+
+// A fraction: the media library reads decimals by the host's locale.
+std::string tempoArgument(int32_t percent) { return "tempo=" + std::to_string(percent) + "/100"; }
+
+}  // namespace
+
+void FFSampleFilter::GraphDeleter::operator()(AVFilterGraph* graph) const { avfilter_graph_free(&graph); }
+
+int32_t FFSampleFilter::openConversion() {
+    mFilterGraph.reset(avfilter_graph_alloc());
+    if (!mFilterGraph) {
+        AUDIO_ERROR(this, "Unable to create filter graph.");
+        return AVERROR(ENOMEM);
+    }
+    mFilterGraph->nb_threads = 1;
+
+    AVFilterContext* last = nullptr;
+    if (!createFilter("abuffer", formatArguments(mIn, ""), last)) return -1;
+    mBufferSrc = last;
+
+    int32_t percent = std::max(static_cast<int32_t>(std::lround(mTempo * kFullTempo)), 1);
+    mTempo = static_cast<float>(percent) / kFullTempo;
+    for (; percent < kSlowestStage; percent *= kFullTempo / kSlowestStage) {
+        if (!createFilter("atempo", tempoArgument(kSlowestStage), last)) return -1;
+    }
+    if (percent != kFullTempo && !createFilter("atempo", tempoArgument(percent), last)) return -1;
+
+    if (!createFilter("aformat", formatArguments(mOut, "s"), last) ||
+        !createFilter("abuffersink", "", last)) {
+        return -1;
+    }
+    mBufferSink = last;
+
+    const int result = avfilter_graph_config(mFilterGraph.get(), nullptr);
+    if (result < 0) AUDIO_ERROR(this, "Error configuring the filter graph");
+    return std::min(result, 0);
+}
+
+bool FFSampleFilter::createFilter(const char* name, const std::string& arguments, AVFilterContext*& last) {
+    AVFilterContext* filter = nullptr;
+    int result = avfilter_graph_create_filter(&filter, avfilter_get_by_name(name), name,
+                                              arguments.empty() ? nullptr : arguments.c_str(), nullptr,
+                                              mFilterGraph.get());
+    if (result < 0) {
+        AUDIO_ERROR(this, "Cannot create %s filter.ret:%d", name, result);
+        return false;
+    }
+    if (last && (result = avfilter_link(last, 0, filter, 0)) < 0) {
+        AUDIO_ERROR(this, "Error connecting filters.error:%d", result);
+        return false;
+    }
+    last = filter;
+    return true;
+}
+
+int32_t FFSampleFilter::convert(AVFrame* in) {
+    if (av_buffersrc_add_frame_flags(mBufferSrc, in, AV_BUFFERSRC_FLAG_KEEP_REF) < 0) {
+        AV_LOG(2, this, "add frame fail");
+        return -1;
+    }
+    while (FramePtr frame = emptyFrame()) {
+        const int result = av_buffersink_get_frame(mBufferSink, frame.get());
+        if (result < 0) {
+            keepSpare(std::move(frame));
+            return result == AVERROR(EAGAIN) || result == AVERROR_EOF ? 0 : -1;
+        }
+        queueConverted(std::move(frame));
+    }
+    return -1;
+}
+
+}  // namespace com::zq::qxm::ffmpeg

@@ -1,0 +1,269 @@
+#include "engine/audio/voice/SDL2Voice.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstring>
+
+#include "engine/audio/AudioLog.h"
+#include "engine/audio/voice/SDLAudioManager.h"
+#include "runtime/kit/Time.h"
+
+namespace com::zq::qxm::player {
+
+namespace {
+
+constexpr char kLogFile[] = "sdl2_voice";
+
+constexpr int32_t kDefaultBlocks = 10, kMinBlocks = 3;
+constexpr auto kMaxWaitForRoom = std::chrono::seconds(1);
+constexpr int64_t kNsPerMs = 1'000'000;
+
+// At the moment of a callback, the sample after its buffer is this many buffers away from being heard.
+constexpr int64_t kBuffersInDevice = 2;
+
+SDL_AudioFormat toSdlFormat(const AudioFormat& format) {
+    switch (av_get_packed_sample_fmt(format.avFormat())) {
+        case AV_SAMPLE_FMT_U8:
+            return AUDIO_U8;
+        case AV_SAMPLE_FMT_S16:
+            return AUDIO_S16SYS;
+        case AV_SAMPLE_FMT_S32:
+            return AUDIO_S32SYS;
+        case AV_SAMPLE_FMT_FLT:
+            return AUDIO_F32SYS;
+        default:
+            return 0;
+    }
+}
+
+// A power of two, for at most 30 callbacks a second.
+uint16_t deviceBufferSamples(int32_t sampleRate) {
+    constexpr uint32_t kCallbacksPerSecond = 30, kMinSamples = 512, kMaxSamples = 32768;
+    return std::clamp(2 * std::bit_floor(sampleRate / kCallbacksPerSecond), kMinSamples, kMaxSamples);
+}
+
+void interleave(const AVFrame& frame, const AudioFormat& format, uint8_t* out) {
+    const size_t size = format.bytesPerSample();
+    for (int32_t i = 0; i < frame.nb_samples; ++i) {
+        for (int32_t channel = 0; channel < format.channels; ++channel, out += size) {
+            memcpy(out, frame.extended_data[channel] + i * size, size);
+        }
+    }
+}
+
+}  // namespace
+
+SDL2Voice::SDL2Voice(AVValue* outlet) : AVVoice(node::kSdl2Voice, outlet) {}
+
+SDL2Voice::~SDL2Voice() {
+    close();
+    SDLAudioManager::instance().terminate();
+}
+
+int32_t SDL2Voice::open() {
+    std::lock_guard lock(mDeviceMutex);
+    if (mDeviceId) return 0;
+    if (AVVoice::open() != 0) {
+        AUDIO_ERROR(this, "SDLVoice open failed");
+        return -1;
+    }
+    mDeviceFormat = toSdlFormat(mFormat);
+    if (!mDeviceFormat) {
+        AUDIO_ERROR(this, "SDLVoice advised audio format %d is not supported!", mFormat.sampleFormat);
+        return -1;
+    }
+    if (mFormat.channels > UINT8_MAX) {
+        AUDIO_ERROR(this, "SDLVoice advised channel count %d is not supported!", mFormat.channels);
+        return -1;
+    }
+    mRequiredBlocks = std::max(blocksFor(getIntValue(key::kVoiceLowMs, -1)), 1);
+    allocateBlocks();
+
+    SDL_AudioSpec desired{}, obtained{};
+    desired.freq = mFormat.sampleRate;
+    desired.format = mDeviceFormat;
+    desired.channels = static_cast<uint8_t>(mFormat.channels);
+    desired.samples = deviceBufferSamples(mFormat.sampleRate);
+    desired.userdata = this;  // outlives the callbacks: the destructor closes the device
+    desired.callback = [](void* voice, uint8_t* stream, int length) {
+        static_cast<SDL2Voice*>(voice)->pull({stream, static_cast<size_t>(length)});
+    };
+    mDeviceId = SDLAudioManager::instance().open(desired, &obtained);
+    if (!mDeviceId) {
+        AUDIO_ERROR(this, "SDLVoice can not open audio device: %s", SDL_GetError());
+        return -1;
+    }
+    std::lock_guard blocks(mMutex);
+    mSilence = obtained.silence;
+    mDeviceBufferBytes = obtained.size;
+    return 0;
+}
+
+int32_t SDL2Voice::close() {
+    stop();
+    std::unique_lock lock(mDeviceMutex);
+    const uint32_t device = std::exchange(mDeviceId, 0);
+    const int32_t previous = AVVoice::close();
+    lock.unlock();
+    if (device) SDLAudioManager::instance().close(device);
+    return previous;
+}
+
+int32_t SDL2Voice::start() {
+    std::lock_guard lock(mDeviceMutex);
+    if (!mDeviceId) return -1;
+    if (isStarted()) return 0;
+    {
+        std::lock_guard blocks(mMutex);
+        mLastPullNs = 0;
+    }
+    AVVoice::start();
+    SDL_PauseAudioDevice(mDeviceId, 0);
+    return 0;
+}
+
+int32_t SDL2Voice::stop() {
+    std::lock_guard lock(mDeviceMutex);
+    const int32_t previous = AVVoice::stop();
+    if (mDeviceId) SDL_PauseAudioDevice(mDeviceId, 1);
+    std::lock_guard blocks(mMutex);
+    mRoomChanged.notify_all();
+    return previous;
+}
+
+int32_t SDL2Voice::writeFrame(AVBuffer& frame) {
+    if (isDeviceLost()) return kFailed;
+    std::unique_lock lock(mMutex);
+    mRoomChanged.wait_for(lock, kMaxWaitForRoom, [this] { return hasRoom_l() || !isStarted(); });
+    if (!hasRoom_l()) return isStarted() ? kTimedOut : kAgain;
+    fillBlock_l(frame);
+    return kDone;
+}
+
+int32_t SDL2Voice::forceWrite(AVBuffer& frame) {
+    std::lock_guard lock(mMutex);
+    if (mFilledBlocks.empty()) return kFailed;
+    AV_LOG(2, this, "aclock test: AUVoice force write, drop pts: %ld", mFilledBlocks.front().pts);
+    recycleOldest_l();
+    fillBlock_l(frame);
+    return kDone;
+}
+
+void SDL2Voice::onSerialChanged() {
+    std::lock_guard lock(mMutex);
+    while (!mFilledBlocks.empty() && mFilledBlocks.front().serial != mSerial) recycleOldest_l();
+    mRoomChanged.notify_all();
+}
+
+int SDL2Voice::setIntValue(uint32_t key, int32_t value) {
+    if (keyId(key) != key::kSamplesPerFrame) return AVVoice::setIntValue(key, value);
+    if (value <= 0) return -1;
+    mFrameSampleNB = value;
+    allocateBlocks();
+    return 0;
+}
+
+int32_t SDL2Voice::getIntValue(uint32_t key, int32_t defaultValue) {
+    return keyId(key) == key::kEmpty ? getQueueIsEmpty() : AVVoice::getIntValue(key, defaultValue);
+}
+
+int32_t SDL2Voice::getDelay() {
+    std::lock_guard lock(mMutex);
+    return static_cast<int32_t>(durationNs(mQueuedBytes) / kNsPerMs);
+}
+
+int32_t SDL2Voice::getLatency() {
+    std::lock_guard lock(mMutex);
+    // The queue shrinks by a whole buffer at each callback while the sound goes on evenly.
+    const int64_t bufferNs = durationNs(mDeviceBufferBytes);
+    const int64_t sincePullNs =
+        mLastPullNs ? std::min(av_gettime_ns() - mLastPullNs, bufferNs) : bufferNs / 2;
+    return static_cast<int32_t>((durationNs(mQueuedBytes) + kBuffersInDevice * bufferNs - sincePullNs) /
+                                kNsPerMs);
+}
+
+void SDL2Voice::allocateBlocks() {
+    const int32_t wantedMs = getIntValue(key::kVoiceBufferMs, -1);
+    const size_t bufferSize = size_t{1} * mFrameSampleNB * mFormat.bytesPerSampleFrame();
+    std::lock_guard lock(mMutex);
+    mBlockNum = wantedMs > 0 ? std::max(blocksFor(wantedMs), kMinBlocks) : kDefaultBlocks;
+    mFreeBlocks.resize(std::min<size_t>(mBlockNum, kDefaultBlocks));
+    for (Block& block : mFreeBlocks) block.data.reserve(bufferSize);
+    AV_LOG(2, this,
+           "SDLVoice will open audio device.mFrameSampleNB:%d,perFrame:%d.mChannels:%d, bufferSize:%zu, "
+           "block num:%zu",
+           mFrameSampleNB.load(), mFormat.bytesPerSample(), mFormat.channels, bufferSize, mBlockNum);
+}
+
+int32_t SDL2Voice::blocksFor(int32_t durationMs) const {
+    return static_cast<int32_t>(int64_t{durationMs} * mFormat.sampleRate / mFrameSampleNB / 1000);
+}
+
+int32_t SDL2Voice::getQueueIsEmpty() {
+    std::lock_guard lock(mMutex);
+    return mFilledBlocks.size() < mRequiredBlocks ? 0 : -1;
+}
+
+// SDL goes on calling back, into nowhere, when the sound server has gone away.
+bool SDL2Voice::isDeviceLost() {
+    std::lock_guard lock(mDeviceMutex);
+    return mDeviceId && SDL_GetAudioDeviceStatus(mDeviceId) == SDL_AUDIO_STOPPED;
+}
+
+void SDL2Voice::pull(std::span<uint8_t> stream) {
+    std::lock_guard lock(mMutex);
+    std::ranges::fill(stream, mSilence);
+    if (!isStarted()) return;
+    mLastPullNs = av_gettime_ns();
+    const auto volume = static_cast<int>(std::lround(gain() * SDL_MIX_MAXVOLUME));
+    while (!stream.empty() && !mFilledBlocks.empty()) {
+        Block& block = mFilledBlocks.front();
+        if (block.serial == mSerial) {
+            const size_t count = std::min(block.data.size() - block.offset, stream.size());
+            SDL_MixAudioFormat(stream.data(), block.data.data() + block.offset, mDeviceFormat, count, volume);
+            stream = stream.subspan(count);
+            block.offset += count;
+            mQueuedBytes -= count;
+            if (block.offset < block.data.size()) break;
+        }
+        recycleOldest_l();
+    }
+    mRoomChanged.notify_all();
+}
+
+// However short the frames are, the queue must be able to fill the device's buffer.
+bool SDL2Voice::hasRoom_l() const {
+    return mFilledBlocks.size() < mBlockNum || mQueuedBytes < kBuffersInDevice * mDeviceBufferBytes;
+}
+
+void SDL2Voice::fillBlock_l(AVBuffer& buffer) {
+    const AVFrame* frame = audioFrameOf(buffer);
+    if (!frame || frame->format != mFormat.sampleFormat || frame->ch_layout.nb_channels != mFormat.channels)
+        return;
+
+    if (mFreeBlocks.empty()) mFreeBlocks.emplace_back();
+    Block& block = mFreeBlocks.front();
+    block.data.resize(size_t{1} * frame->nb_samples * mFormat.bytesPerSampleFrame());
+    if (mFormat.isPlanar()) {
+        interleave(*frame, mFormat, block.data.data());
+    } else {
+        std::copy_n(frame->data[0], block.data.size(), block.data.begin());
+    }
+    block.offset = 0;
+    block.serial = buffer.getIntValue(key::kSerial, -1);
+    block.pts = frame->pts;
+    mQueuedBytes += block.data.size();
+    mFilledBlocks.splice(mFilledBlocks.end(), mFreeBlocks, mFreeBlocks.begin());
+}
+
+void SDL2Voice::recycleOldest_l() {
+    mQueuedBytes -= mFilledBlocks.front().data.size() - mFilledBlocks.front().offset;
+    mFreeBlocks.splice(mFreeBlocks.begin(), mFilledBlocks, mFilledBlocks.begin());
+}
+
+int64_t SDL2Voice::durationNs(size_t bytes) const {
+    return bytes ? static_cast<int64_t>(bytes) * std::nano::den / mFormat.bytesPerSecond() : 0;
+}
+
+}  // namespace com::zq::qxm::player

@@ -1,0 +1,71 @@
+// The voice that plays through a sound device of SDL2.
+#pragma once
+
+#include <condition_variable>
+#include <list>
+#include <mutex>
+#include <vector>
+
+#include "engine/audio/voice/AVVoice.h"
+
+namespace com::zq::qxm::player {
+
+// The writer copies each frame into a block and waits while enough are queued; SDL's thread mixes the blocks
+// into the device's buffer and hands them back.
+class SDL2Voice final : public AVVoice {
+public:
+    explicit SDL2Voice(AVValue* outlet);
+    ~SDL2Voice() override;
+
+    int32_t open() override;
+    int32_t close() override;
+    int32_t start() override;
+    int32_t stop() override;
+    int32_t forceWrite(AVBuffer& frame) override;
+
+    int setIntValue(uint32_t key, int32_t value) override;
+    int32_t getIntValue(uint32_t key, int32_t defaultValue) override;
+
+    int32_t getDelay() override;
+    int32_t getLatency() override;  // with what SDL and the sound server hold
+
+private:
+    struct Block {
+        std::vector<uint8_t> data;  // interleaved
+        size_t offset = 0;          // bytes played
+        int32_t serial = 0;
+        int64_t pts = 0;
+    };
+
+    int32_t writeFrame(AVBuffer& frame) override;
+    void onSerialChanged() override;
+
+    void allocateBlocks();
+    int32_t blocksFor(int32_t durationMs) const;
+    int32_t getQueueIsEmpty();
+    bool isDeviceLost();
+    void pull(std::span<uint8_t> stream);  // on SDL's thread: allocates nothing and logs nothing
+
+    bool hasRoom_l() const;
+    void fillBlock_l(AVBuffer& frame);
+    void recycleOldest_l();
+    int64_t durationNs(size_t bytes) const;
+
+    // Set by open().
+    uint16_t mDeviceFormat = 0;
+    uint8_t mSilence = 0;
+    size_t mDeviceBufferBytes = 0;
+    size_t mRequiredBlocks = 1;
+
+    std::mutex mDeviceMutex;  // guards mDeviceId and orders starts and stops; never taken by SDL's thread
+    uint32_t mDeviceId = 0;
+
+    std::mutex mMutex;  // guards the members below; never held during a call to the device
+    std::condition_variable mRoomChanged;
+    std::list<Block> mFilledBlocks, mFreeBlocks;
+    size_t mBlockNum = 0;
+    size_t mQueuedBytes = 0;
+    int64_t mLastPullNs = 0;
+};
+
+}  // namespace com::zq::qxm::player
