@@ -7,7 +7,7 @@
 
 #include <array>
 #include <cstdint>
-#include <map>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -120,11 +120,10 @@ struct TesselLoggerPropertyBundle {
         struct Display {
             enum class Model { kInitial, kSmallWindow, kOther };
             Model model = Model::kInitial;
-            std::string otherName = kNoText;
             int64_t countedUntil = 0;
             int64_t initialPlayTime = 0;
             int64_t smallWindowPlayTime = 0;
-            std::map<std::string, int64_t> otherPlayTimes;
+            std::optional<int64_t> otherPlayTime;
         } display;
 
         bool isInRoom = false;
@@ -340,6 +339,7 @@ struct TesselLoggerPropertyBundle {
         // Resolutions, bitrates and the switches between them.
         struct Abr {
             std::string settingsRes = "origin";
+            std::string defaultRes = kNoText;  // of the automatic mode
             std::string lastRes = kNoText;
             int32_t defaultResBitrate = -1;
             int64_t resBitrate = -1;
@@ -567,6 +567,13 @@ struct TesselLoggerPropertyBundle {
 
         int64_t logTotalCount = 0;  // events
         int64_t playingIndex = 0;   // playing reports
+
+        // Where the last playing report ended.
+        struct Reported {
+            int64_t time = 0;
+            int64_t previewTime = 0;
+            int64_t downloadSize = 0;
+        } reported;
     } play;
 
     // One attempt to play, with one engine.
@@ -585,10 +592,23 @@ struct TesselLoggerPropertyBundle {
         int64_t roomPlayStartTime = 0;
         int64_t playingReportCount = 0;
 
+        // The engine's counters at the last playing report.
+        struct Reported {
+            int64_t playSize = 0;
+            int64_t position = 0;
+            int64_t dropCount = 0;
+            int64_t audioProcessTime = 0;
+            int64_t audioProcessCount = 0;
+            int64_t videoProcessTime = 0;
+            int64_t videoProcessCount = 0;
+        } reported;
+
         std::string p2pFlvDetail;  // the last flow information
         TesselSeries<TesselFlowRecord> flowRecords;
         int64_t flowRecordCount = 0;
         int64_t lastFlowUpdateTime = 0;
+        int64_t lastFlowPlaySize = 0;
+        int64_t lastFlowDownloadSize = 0;
     } session;
 
     // From one playing report to the next.
