@@ -1,0 +1,211 @@
+#include "engine/video/AVRender.h"
+
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <thread>
+
+#include "engine/video/PictureConverter.h"
+#include "tests/support/TestDisplay.h"
+
+extern "C" {
+#include <libavutil/pixdesc.h>
+}
+
+namespace com::zq::qxm::player {
+namespace {
+
+using nimbrel::qxplayer::QxVideoFrame;
+using test::Color;
+using test::TestWindow;
+
+constexpr Color kBlack{0, 0, 0}, kOrange{220, 120, 30};
+
+// One colour in different codings. With the wrong matrix or range it comes out more than 8 steps off.
+const struct Coding {
+    const char* name;
+    AVPixelFormat format;
+    AVColorSpace matrix;
+    AVColorRange range;
+    int width, height;
+    uint16_t samples[3];
+} kCodings[] = {
+    {"601", AV_PIX_FMT_YUV420P, AVCOL_SPC_BT470BG, AVCOL_RANGE_MPEG, 1280, 720, {136, 74, 178}},
+    {"709", AV_PIX_FMT_YUV420P, AVCOL_SPC_BT709, AVCOL_RANGE_MPEG, 320, 180, {132, 78, 176}},
+    {"small and unnamed",
+     AV_PIX_FMT_YUV420P,
+     AVCOL_SPC_UNSPECIFIED,
+     AVCOL_RANGE_UNSPECIFIED,
+     330,
+     186,
+     {136, 74, 178}},
+    {"large and unnamed",
+     AV_PIX_FMT_YUV420P,
+     AVCOL_SPC_UNSPECIFIED,
+     AVCOL_RANGE_UNSPECIFIED,
+     1280,
+     720,
+     {132, 78, 176}},
+    {"601 full", AV_PIX_FMT_YUVJ420P, AVCOL_SPC_SMPTE170M, AVCOL_RANGE_UNSPECIFIED, 320, 180, {140, 66, 185}},
+    {"709 full", AV_PIX_FMT_YUV420P, AVCOL_SPC_BT709, AVCOL_RANGE_JPEG, 320, 180, {135, 72, 182}},
+    {"ten bits", AV_PIX_FMT_YUV420P10LE, AVCOL_SPC_BT709, AVCOL_RANGE_MPEG, 320, 180, {527, 314, 702}},
+    {"full chroma, odd size",
+     AV_PIX_FMT_YUV444P,
+     AVCOL_SPC_BT709,
+     AVCOL_RANGE_MPEG,
+     321,
+     181,
+     {132, 78, 176}},
+};
+
+OwnedFrame orangePicture(const Coding& coding = kCodings[1]) {
+    OwnedFrame picture(av_frame_alloc());
+    picture->format = coding.format;
+    picture->colorspace = coding.matrix;
+    picture->color_range = coding.range;
+    picture->width = coding.width;
+    picture->height = coding.height;
+    av_frame_get_buffer(picture.get(), 0);
+    const AVPixFmtDescriptor& format = *av_pix_fmt_desc_get(coding.format);
+    for (int plane = 0; plane < 3; ++plane) {
+        const int bytes =
+            picture->linesize[plane] * AV_CEIL_RSHIFT(coding.height, plane ? format.log2_chroma_h : 0);
+        if (format.comp[0].depth > 8) {
+            std::fill_n(reinterpret_cast<uint16_t*>(picture->data[plane]), bytes / 2, coding.samples[plane]);
+        } else {
+            std::fill_n(picture->data[plane], bytes, coding.samples[plane]);
+        }
+    }
+    return picture;
+}
+
+void draw(AVRender& render, const AVFrame& picture) {
+    render.prepare(picture);
+    render.present();
+}
+
+Strong<AVRender> openRender(const TestWindow& window) {
+    const auto render =
+        createRender(RenderType::kAccelerated, ShellWindow::fromHandle(window.handle(), 0, 0));
+    EXPECT_TRUE(render->open());
+    return render;
+}
+
+bool shows(const TestWindow& window, int x, int y, const Color& color) {
+    return window.waitFor([&](const test::Screenshot& shot) { return shot.at(x, y).isNear(color, 5); });
+}
+
+void awaitRedraw(AVRender& render) {
+    while (!render.needsRedraw()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+}
+
+class WindowRender : public testing::TestWithParam<const char*> {
+    void SetUp() override {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+        if (GetParam() == std::string("opengl"))
+            GTEST_SKIP() << "the OpenGL driver leaks and races by itself";
+#endif
+        setenv("SDL_RENDER_DRIVER", GetParam(), 1);
+    }
+};
+INSTANTIATE_TEST_SUITE_P(, WindowRender, testing::Values("software", "opengl"),
+                         [](const auto& info) { return std::string(info.param); });
+
+TEST_P(WindowRender, ShowsTheStreamsColoursBetweenBlackBars) {
+    for (const int width : {320, 330}) {
+        TestWindow window(width, 300);
+        const auto render = openRender(window);
+        for (const Coding& coding : kCodings) {
+            SCOPED_TRACE(coding.name);
+            window.erase();
+            draw(*render, *orangePicture(coding));
+            ASSERT_TRUE(shows(window, width / 2, 50, kBlack));
+            const test::Screenshot shot = window.screenshot();
+            for (const int x : {0, width / 2, width - 1}) {
+                EXPECT_TRUE(shot.at(x, 150).isNear(kOrange, 5)) << x << ": " << shot.at(x, 150);
+            }
+            EXPECT_TRUE(shot.at(0, 250).isNear(kBlack));
+        }
+    }
+}
+
+TEST_P(WindowRender, SurvivesWhatTheHostDoesToItsWindow) {
+    TestWindow window(320, 180);
+    const auto render = openRender(window);
+    const OwnedFrame picture = orangePicture();
+    draw(*render, *picture);
+
+    window.erase();
+    awaitRedraw(*render);
+    window.resize(640, 360);
+    awaitRedraw(*render);
+    draw(*render, *picture);
+    EXPECT_TRUE(shows(window, 639, 359, kOrange));
+
+    // The next player takes the window before this one has gone.
+    auto next = openRender(window);
+    draw(*next, *picture);
+    next.reset();
+    window.erase();
+    draw(*render, *picture);
+    EXPECT_TRUE(shows(window, 639, 359, kOrange));
+
+    render->prepare(*picture);
+    window.destroy();
+    render->present();
+    draw(*render, *picture);
+    EXPECT_FALSE(ShellWindow::fromHandle(window.handle(), 0, 0));
+}
+
+struct Host {
+    static void onFrame(void* self, const QxVideoFrame& frame) {
+        const uint8_t* last = frame.pixels + (frame.height - 1) * frame.stride + (frame.width - 1) * 4;
+        EXPECT_EQ(last[3], 255);
+        static_cast<Host*>(self)->colors.push_back({last[0], last[1], last[2]});
+    }
+    std::vector<Color> colors;
+};
+
+TEST(CallbackRender, HandsOverTheStreamsColoursUntilItsWindowIsReset) {
+    Host host;
+    const auto window = ShellWindow::fromCallback(&host, Host::onFrame);
+    const auto render = createRender(RenderType::kRgba, window);
+    ASSERT_TRUE(render->open());
+    for (const Coding& coding : kCodings) {
+        draw(*render, *orangePicture(coding));
+        EXPECT_TRUE(host.colors.back().isNear(kOrange, 5)) << coding.name << ": " << host.colors.back();
+    }
+    window->reset();
+    draw(*render, *orangePicture());
+    EXPECT_EQ(host.colors.size(), std::size(kCodings));
+    EXPECT_FALSE(window->isValid());
+}
+
+TEST(Windows, OnlyThePlayerThatClaimedAWindowLastDrawsAndOnlyUntilItIsSignalled) {
+    Host host, otherHost;
+    const auto window = ShellWindow::fromCallback(&host, Host::onFrame);
+    const auto draws = [&](int32_t id) {
+        bool drawn = false;
+        window->drawAs(id, [&] { drawn = true; });
+        return drawn;
+    };
+    const auto set = plinthkit::makeRef<AVMultiWindow>(7);
+    set->add(window);
+    window->removeConsumer(7);
+    EXPECT_TRUE(draws(7));
+    set->signalConsumer(7);
+    EXPECT_TRUE(!draws(7) && window->isConsumer(7));
+    set->restartPlay(7);
+    EXPECT_TRUE(draws(7));
+    window->removeConsumer(8);
+    set->restartPlay(7);
+    EXPECT_TRUE(!draws(7) && draws(8));
+    set->retainConsumer(7);
+    EXPECT_EQ(set->count(), 0);
+
+    EXPECT_TRUE(window->equals(ShellWindow::fromCallback(&host, Host::onFrame)));
+    EXPECT_FALSE(window->equals(ShellWindow::fromCallback(&otherHost, Host::onFrame)));
+}
+
+}  // namespace
+}  // namespace com::zq::qxm::player

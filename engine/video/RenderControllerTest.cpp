@@ -1,0 +1,99 @@
+#include "engine/video/RenderController.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+
+namespace com::zq::qxm::player {
+namespace {
+
+constexpr int64_t kFrameMs = 40;
+constexpr int kPictures = 150;
+
+// A playback in simulated time.
+struct Playback {
+    std::function<int64_t(int)> ptsOf = [](int picture) { return picture * kFrameMs; };
+    std::function<std::optional<int64_t>(int64_t)> heardAt = [](int64_t now) { return now; };
+    std::function<int64_t(int)> decodedAt = [](int) { return 0; };
+    RenderController::Settings settings{.lateMs = 40, .maxDropsInARow = 2, .unrelatedMs = 10000};
+
+    struct Result {
+        int dropped = 0;
+        int64_t longestStandMs = 0;
+        int64_t endMs = 0;
+        std::optional<int64_t> offsetAtEndMs;
+    };
+    Result run() const {
+        AVClock sound, player, own;
+        RenderController controller(player, own, settings);
+        Result result;
+        int64_t now = 0, lastShown = 0;
+        for (int picture = 0; picture < kPictures;) {
+            if (const auto heard = heardAt(now)) {
+                sound.setTime(*heard, now);
+                player.follow(sound, now);
+            }
+            if (decodedAt(picture) > now) {
+                ++now;
+                continue;
+            }
+            const auto decision = controller.decide(ptsOf(picture), decodedAt(picture + 1) <= now, now);
+            now += decision.waitMs;
+            if (decision.action == RenderController::Decision::kWait) continue;
+            ++picture;
+            if (decision.action == RenderController::Decision::kDrop) {
+                ++result.dropped;
+            } else {
+                result.longestStandMs = std::max(result.longestStandMs, now - std::exchange(lastShown, now));
+            }
+        }
+        result.endMs = now;
+        result.offsetAtEndMs = controller.offsetToSoundMs();
+        return result;
+    }
+};
+
+// The time of both streams jumps at 2 s, and the sound gets there earlier or later.
+TEST(RenderController, PlaysEvenlyAcrossJumpsOfTheTime) {
+    for (const int64_t jumpMs : {0, 3000, -1500, -30000, 3600000}) {
+        for (const int64_t soundLagMs : {-200, 0, 200}) {
+            SCOPED_TRACE(testing::Message() << jumpMs << " ms, the sound " << soundLagMs << " ms later");
+            Playback playback;
+            playback.ptsOf = [&](int picture) { return picture * kFrameMs + (picture >= 50 ? jumpMs : 0); };
+            playback.heardAt = [&](int64_t now) { return now + (now >= 2000 + soundLagMs ? jumpMs : 0); };
+            const auto result = playback.run();
+            // A gap that may be real is waited out until the sound has jumped too.
+            const bool waits = jumpMs == 3000 && soundLagMs > 0;
+            EXPECT_LE(result.longestStandMs, waits ? soundLagMs + 100 : kFrameMs + 10);
+            EXPECT_LE(result.dropped, waits ? 4 : 0);
+            EXPECT_EQ(result.offsetAtEndMs, 0);
+        }
+    }
+}
+
+TEST(RenderController, DropsLatePicturesOnlyWhereThatHelps) {
+    Playback hiccup;
+    hiccup.decodedAt = [](int picture) { return picture >= 50 ? 2400 : 0; };
+    EXPECT_EQ(hiccup.run().dropped, 6);  // of the nine late ones, never three in a row
+    EXPECT_EQ(hiccup.run().offsetAtEndMs, 0);
+
+    Playback alwaysLate;
+    alwaysLate.decodedAt = [](int picture) { return picture * kFrameMs + 150; };
+    EXPECT_EQ(alwaysLate.run().dropped, 0);
+}
+
+TEST(RenderController, KeepsItsOwnPaceWithoutFittingSound) {
+    Playback silent, unrelated, ignoring;
+    silent.heardAt = [](int64_t) { return std::nullopt; };
+    unrelated.heardAt = [](int64_t now) { return now + 60000; };
+    ignoring.heardAt = [](int64_t now) { return now * 2; };
+    ignoring.settings.ignoreSound = true;
+    for (const Playback* playback : {&silent, &unrelated, &ignoring}) {
+        const auto result = playback->run();
+        EXPECT_EQ(result.dropped, 0);
+        EXPECT_NEAR(result.endMs, (kPictures - 1) * kFrameMs, playback == &silent ? 510 : 0);
+    }
+}
+
+}  // namespace
+}  // namespace com::zq::qxm::player

@@ -1,0 +1,143 @@
+#include "tests/support/TestDisplay.h"
+
+#include <X11/Xlib.h>
+#include <fcntl.h>
+#include <spawn.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdlib>
+#include <fstream>
+#include <stdexcept>
+#include <thread>
+#include <utility>
+
+namespace test {
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr int kScreenWidth = 2560, kScreenHeight = 1440;
+constexpr auto kPatience = 60s;
+
+// Answers the display's name, once the server takes connections.
+std::string startServer() {
+    int numberPipe[2];
+    if (pipe2(numberPipe, O_CLOEXEC) != 0) return {};
+    posix_spawn_file_actions_t files;
+    posix_spawn_file_actions_init(&files);
+    posix_spawn_file_actions_adddup2(&files, numberPipe[1], STDOUT_FILENO);
+    posix_spawn_file_actions_addopen(&files, STDERR_FILENO, "/dev/null", O_WRONLY, 0);
+    const std::string screen = std::to_string(kScreenWidth) + "x" + std::to_string(kScreenHeight) + "x24";
+    const char* arguments[] = {"Xvfb", "-displayfd", "1", "-terminate",   "-nolisten",
+                               "tcp",  "-screen",    "0", screen.c_str(), nullptr};
+    pid_t server = 0;
+    posix_spawnp(&server, arguments[0], &files, nullptr, const_cast<char**>(arguments), environ);
+    posix_spawn_file_actions_destroy(&files);
+    close(numberPipe[1]);
+
+    std::string number;
+    for (char digit; read(numberPipe[0], &digit, 1) == 1 && digit != '\n';) number += digit;
+    close(numberPipe[0]);
+    return number.empty() ? number : ":" + number;
+}
+
+// Never closed: the server ends when its last client has gone.
+Display* display() {
+    static Display* const connection = [] {
+        const std::string name = startServer();
+        Display* opened = name.empty() ? nullptr : XOpenDisplay(name.c_str());
+        if (!opened) throw std::runtime_error("Xvfb doesn't start");
+        setenv("DISPLAY", name.c_str(), 1);
+        return opened;
+    }();
+    return connection;
+}
+
+// Row by row, and from the top again when the screen is full.
+XPoint placeFor(int width, int height) {
+    static int x = 0, y = 0, rowHeight = 0;
+    if (x + width > kScreenWidth) {
+        y += std::exchange(rowHeight, 0);
+        x = 0;
+    }
+    if (y + height > kScreenHeight) x = y = rowHeight = 0;
+    rowHeight = std::max(rowHeight, height);
+    return {static_cast<short>(std::exchange(x, x + width)), static_cast<short>(y)};
+}
+
+}  // namespace
+
+bool Color::isNear(const Color& other, int tolerance) const {
+    return std::max({std::abs(red - other.red), std::abs(green - other.green),
+                     std::abs(blue - other.blue)}) <= tolerance;
+}
+
+Color Screenshot::at(int x, int y) const {
+    const int pixel = static_cast<int>(pixels.at(y * width + x));
+    return {pixel >> 16 & 0xFF, pixel >> 8 & 0xFF, pixel & 0xFF};
+}
+
+bool Screenshot::isUniform() const {
+    return std::ranges::adjacent_find(pixels, std::not_equal_to()) == pixels.end();
+}
+
+bool Screenshot::save(const std::string& ppmPath) const {
+    std::ofstream file(ppmPath, std::ios::binary);
+    file << "P6\n" << width << ' ' << height << "\n255\n";
+    for (const uint32_t pixel : pixels) {
+        for (const int shift : {16, 8, 0}) file.put(static_cast<char>(pixel >> shift));
+    }
+    return file.flush().good();
+}
+
+TestWindow::TestWindow(int width, int height) : mWidth(width), mHeight(height) {
+    const XPoint place = placeFor(width, height);
+    mId = XCreateSimpleWindow(display(), DefaultRootWindow(display()), place.x, place.y, width, height, 0, 0,
+                              kBackground.red << 16 | kBackground.green << 8 | kBackground.blue);
+    XMapWindow(display(), mId);
+    XSync(display(), False);
+}
+
+void TestWindow::resize(int width, int height) {
+    mWidth = width;
+    mHeight = height;
+    XResizeWindow(display(), mId, width, height);
+    XSync(display(), False);
+}
+
+void TestWindow::erase() {
+    XClearArea(display(), mId, 0, 0, 0, 0, True);
+    XSync(display(), False);
+}
+
+void TestWindow::destroy() {
+    if (std::exchange(mDestroyed, true)) return;
+    XDestroyWindow(display(), mId);
+    XSync(display(), False);
+}
+
+Screenshot TestWindow::screenshot() const {
+    Screenshot shot{mWidth, mHeight, {}};
+    XImage* image = XGetImage(display(), mId, 0, 0, mWidth, mHeight, AllPlanes, ZPixmap);
+    for (int y = 0; y < mHeight; ++y) {
+        const auto* row = reinterpret_cast<const uint32_t*>(image->data + y * image->bytes_per_line);
+        shot.pixels.insert(shot.pixels.end(), row, row + mWidth);
+    }
+    image->f.destroy_image(image);
+    for (uint32_t& pixel : shot.pixels) pixel &= 0xFFFFFF;
+    return shot;
+}
+
+bool TestWindow::waitFor(const std::function<bool(const Screenshot&)>& condition) const {
+    const auto deadline = std::chrono::steady_clock::now() + kPatience;
+    while (!condition(screenshot())) {
+        if (std::chrono::steady_clock::now() > deadline) return false;
+        std::this_thread::sleep_for(10ms);
+    }
+    return true;
+}
+
+}  // namespace test
