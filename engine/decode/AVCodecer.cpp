@@ -28,9 +28,16 @@ void FFACodecer::drain(Output& output) {
     flush();
 }
 
+void FFACodecer::flush() {
+    mBackend->flush();
+    mLastStamp.reset();
+}
+
 void FFACodecer::deliver(AVFrame* frame, Output& output) {
     if (frame->nb_samples <= 0 || frame->sample_rate <= 0) return;
-    if (frame->pts != AV_NOPTS_VALUE) mNextPts = static_cast<double>(frame->pts);
+    // MPEG-TS stamps a group of frames once.
+    if (frame->pts != AV_NOPTS_VALUE && std::exchange(mLastStamp, frame->pts) != frame->pts)
+        mNextPts = static_cast<double>(frame->pts);
     frame->pts = frame->pkt_dts = std::llround(mNextPts);
     mNextPts += 1000.0 * frame->nb_samples / frame->sample_rate;
     frame->pkt_duration = std::llround(mNextPts) - frame->pts;
@@ -75,6 +82,7 @@ void FFVCodecer::deliver(AVFrame* frame, Output& output) {
     // The first picture again, or one that it has overtaken.
     if (mFirstPts && frame->pts <= *mFirstPts && frame->pts >= *mFirstPts - kMaxLeadMs) return;
     mFirstPts.reset();
+    frame->pts = mStrayTimes.mend(frame->pts);
     if (frame->pkt_dts == AV_NOPTS_VALUE) frame->pkt_dts = frame->pts;
     output.onFrame(frame);
 }
@@ -87,6 +95,7 @@ void FFVCodecer::drain(Output& output) {
 void FFVCodecer::flush() {
     mBackend->flush();
     mHasBegun = false;
+    mStrayTimes = {};
     mFirstPts.reset();
 }
 

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "engine/decode/CodecBackend.h"
+#include "engine/decode/PictureTimes.h"
 #include "engine/demux/NalUnits.h"
 #include "runtime/engine/AVNumbers.h"
 #include "runtime/engine/AVSource.h"
@@ -46,12 +47,13 @@ public:
     bool openCodec(AVBuffer& parameter) override;
     bool decode(const AVPacket& packet, Output& output) override;
     void drain(Output& output) override;
-    void flush() override { mBackend->flush(); }
+    void flush() override;
 
 private:
     void deliver(AVFrame* frame, Output& output);
 
-    double mNextPts = 0;  // for the further frames of a packet
+    std::optional<int64_t> mLastStamp;
+    double mNextPts = 0;  // for frames without a time of their own
 };
 
 // Software decoding. It begins at a key frame, whose picture comes at once.
@@ -71,6 +73,7 @@ private:
     std::unique_ptr<AVBuffer> mParameter;  // until a back end has made a picture of the stream
     bool mHasBegun = false;
     std::optional<int64_t> mFirstPts;  // until a later picture has come
+    StrayTimes mStrayTimes;
 };
 
 // Hardware decoding through DXVA2 or Direct3D 11. This platform has neither, so it never opens and the

@@ -1,4 +1,4 @@
-// Gives pictures their times where a container has none of its own for them.
+// Mends the times of pictures where muxers get them wrong.
 #pragma once
 
 #include <algorithm>
@@ -42,6 +42,25 @@ private:
     bool mHasOwnTimes = false;
     std::vector<int64_t> mTimes;    // not given out yet
     std::vector<int64_t> mWaiting;  // of the packets whose pictures haven't come
+};
+
+// Some muxers move the key frame of an open group of pictures before the pictures that lead it; it would be
+// dropped as late. One picture that steps back a little takes the next time. If more follow, time did step
+// back.
+class StrayTimes {
+public:
+    int64_t mend(int64_t pts) {
+        const int64_t stepMs = pts - mLastPts;
+        mWasStray = !mWasStray && mStepMs > 0 && stepMs <= 0 && stepMs > -kMaxStepMs;
+        if (!mWasStray) mStepMs = stepMs < kMaxStepMs ? stepMs : 0;
+        return mLastPts = mWasStray ? mLastPts + mStepMs : pts;
+    }
+
+private:
+    static constexpr int64_t kMaxStepMs = 500;
+
+    int64_t mLastPts = INT64_MIN / 2, mStepMs = 0;
+    bool mWasStray = false;
 };
 
 }  // namespace com::zq::qxm::player

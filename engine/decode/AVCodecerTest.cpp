@@ -1,0 +1,136 @@
+#include "engine/decode/AVCodecer.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "engine/decode/PictureTimes.h"
+#include "engine/demux/TestInput.h"
+#include "runtime/engine/StreamParameter.h"
+#include "runtime/kit/Md5.h"
+#include "tests/support/LiveOrigin.h"
+
+extern "C" {
+#include <libavutil/imgutils.h>
+}
+
+namespace com::zq::qxm::player {
+namespace {
+
+using namespace std::string_literals;
+
+// Decodes a whole input as the two decoder nodes would.
+struct Decoding final : AVCodecer::Output {
+    explicit Decoding(const std::string& url) {
+        TestInput input;
+        if (result = input.open(url); result != 0) return;
+        const PacketPtr packet = makePacket();
+        for (; result >= 0 && result != Demuxer::kEnd; av_packet_unref(packet.get())) {
+            result = input.demuxer->read(packet.get());
+            if (result == Demuxer::kPacket) decode(*packet, *input.demuxer->format(packet->stream_index));
+        }
+        for (const auto& codecer : codecers)
+            if (codecer) codecer->drain(*this);
+    }
+
+    void decode(const AVPacket& packet, const TrackFormat& format) {
+        const int32_t kind = packet.stream_index;
+        std::unique_ptr<AVCodecer>& codecer = codecers[kind];
+        if (std::exchange(formats[kind], format) != format) {
+            if (codecer) codecer->drain(*this);
+            codecer.reset(kind == AVSource::kVideo ? static_cast<AVCodecer*>(new FFVCodecer(0))
+                                                   : new FFACodecer(0));
+            ASSERT_TRUE(codecer->openCodec(*std::unique_ptr<AVBuffer>(format.toParameter(kind))));
+        }
+        videoPackets += kind == AVSource::kVideo;
+        EXPECT_TRUE(codecer->decode(packet, *this));
+    }
+
+    void onFrame(AVFrame* frame) override {
+        if (frame->nb_samples > 0) return audioTimes.push_back(frame->pts);
+        if (videoTimes.empty()) packetsForFirstPicture = videoPackets;
+        videoTimes.push_back(frame->pts);
+        const auto format = static_cast<AVPixelFormat>(frame->format);
+        std::vector<uint8_t> samples(av_image_get_buffer_size(format, frame->width, frame->height, 1));
+        av_image_copy_to_buffer(samples.data(), static_cast<int>(samples.size()), frame->data,
+                                frame->linesize, format, frame->width, frame->height, 1);
+        md5.update(asText(samples));
+    }
+
+    int32_t result = 0;
+    std::unique_ptr<AVCodecer> codecers[2];
+    TrackFormat formats[2];
+    int videoPackets = 0, packetsForFirstPicture = 0;
+    std::vector<int64_t> videoTimes, audioTimes;
+    plinthkit::Md5 md5;
+};
+
+struct Sample {
+    std::string name;
+    DecoderKind kind;
+    size_t pictures, sounds;
+    const char* md5;
+};
+
+constexpr char kHevcMd5[] = "fbd01ff81d0aa99f5929a824540f40da";
+constexpr char kVvcMd5[] = "22aa95b049be65cd89dadfed4389f54d";
+const Sample kSamples[] = {
+    {"h264_aac.flv", DecoderKind::kLibraryH264, 250, 432, "6ffd03162f94bbacf06fc498d494b95d"},
+    {"h264_aac_fragmented.mp4", DecoderKind::kLibraryH264, 250, 432, "d96edeeb62e4776c3f2bf26a005b2448"},
+    {"resolution_change.flv", DecoderKind::kLibraryH264, 275, 477, "b34551f6a347dd708631fac627a72734"},
+    {"hls_ts/index.m3u8", DecoderKind::kLibraryH264, 250, 432, "654d8b8d9e61c18a27a25c93c8398007"},
+    {"h264_1080p.flv", DecoderKind::kLibraryH264, 10, 0, "bac4f934f4ea48bebbaee8a979a3a9dc"},
+    {"hevc_aac_codec_id_12.flv", DecoderKind::kOwnHevc, 250, 432, kHevcMd5},
+    {"hevc_aac_extended_header.flv", DecoderKind::kOwnHevc, 250, 432, kHevcMd5},
+    {"hevc_aac.ts", DecoderKind::kOwnHevc, 250, 432, kHevcMd5},
+    {"hevc_aac_fragmented.mp4", DecoderKind::kOwnHevc, 250, 432, kHevcMd5},
+    {"hls_fmp4/index.m3u8", DecoderKind::kOwnHevc, 250, 432, kHevcMd5},
+    {"hevc_10_bit.ts", DecoderKind::kOwnHevc, 10, 0, "ff2e15b369ff36a99de6bca3cb140cab"},
+    {"hevc_444.ts", DecoderKind::kLibraryHevc, 10, 0, "cd165c37e3718014ef30a2eb5409cf16"},
+    {"vvc_aac_extended_header.flv", DecoderKind::kOwnVvc, 250, 432, kVvcMd5},
+    {"vvc_aac.mp4", DecoderKind::kOwnVvc, 250, 432, kVvcMd5},
+    {"vvc_aac.ts", DecoderKind::kOwnVvc, 250, 432, kVvcMd5},
+    {"vvc_ts.m3u8", DecoderKind::kOwnVvc, 250, 432, kVvcMd5},
+};
+
+class Samples : public testing::TestWithParam<size_t> {};
+
+TEST_P(Samples, AreDecodedExactlyAndInOrder) {
+    const Sample& sample = kSamples[GetParam()];
+    test::LiveOrigin origin;
+    origin.addFile("vvc_ts.m3u8",
+                   "#EXTM3U\n#EXT-X-TARGETDURATION:10\n#EXTINF:10,\nvvc_aac.ts\n#EXT-X-ENDLIST\n");
+    const bool isLocal = sample.sounds == 0;
+    const Decoding decoding(isLocal ? TEST_DATA_DIR "/" + sample.name : origin.url("/file/" + sample.name));
+
+    ASSERT_EQ(decoding.result, Demuxer::kEnd);
+    EXPECT_EQ(decoding.codecers[AVSource::kVideo]->kind(), sample.kind);
+    EXPECT_EQ(decoding.videoTimes.size(), sample.pictures);
+    EXPECT_EQ(decoding.md5.hexDigest(), sample.md5);
+    EXPECT_NEAR(decoding.audioTimes.size(), sample.sounds,
+                2);  // MP4 may ask to skip the encoder's first frames
+    for (const auto& times : {decoding.videoTimes, decoding.audioTimes})
+        EXPECT_EQ(std::ranges::adjacent_find(times, std::greater_equal()), times.end())
+            << testing::PrintToString(times);
+    if (sample.kind != DecoderKind::kOwnVvc) {
+        EXPECT_EQ(decoding.packetsForFirstPicture, 1);
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(AVCodecer, Samples, testing::Range<size_t>(0, std::size(kSamples)),
+                         [](const auto& info) {
+                             std::string name = kSamples[info.param].name;
+                             std::ranges::replace_if(
+                                 name, [](char c) { return !isalnum(c); }, '_');
+                             return name;
+                         });
+
+TEST(PictureTimes, LostPicturesShiftTheTimesOnlyUpToTheNextKeyFrame) {
+    PictureTimes times;
+    for (const int64_t ms : {0, 40, 80, 120, 160, 200}) times.addPacket(ms, ms);
+    const std::vector<int64_t> given = {times.take(0, true), times.take(80, false), times.take(40, false),
+                                        times.take(160, true), times.take(200, false)};
+    EXPECT_THAT(given, testing::ElementsAre(0, 40, 80, 160, 200));
+}
+
+}  // namespace
+}  // namespace com::zq::qxm::player

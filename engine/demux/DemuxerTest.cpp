@@ -1,0 +1,223 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "engine/demux/FlvDemuxer.h"
+#include "engine/demux/LibraryObjects.h"
+#include "engine/demux/NalUnits.h"
+#include "engine/demux/TestInput.h"
+#include "engine/demux/Timeline.h"
+#include "runtime/engine/AVNumbers.h"
+#include "runtime/engine/AVSource.h"
+#include "tests/support/LiveOrigin.h"
+
+namespace com::zq::qxm::player {
+namespace {
+
+using namespace std::string_literals;
+using test::FlvFile;
+using test::FlvTag;
+using test::LiveOrigin;
+
+struct Content {
+    std::vector<int64_t> dts[2];  // by media kind
+    std::optional<int64_t> firstKeyPts;
+    int32_t result = 0;
+};
+
+Content readAll(Demuxer& demuxer) {
+    Content content;
+    const PacketPtr packet = makePacket();
+    for (; content.result >= 0 && content.result != Demuxer::kEnd; av_packet_unref(packet.get())) {
+        content.result = demuxer.read(packet.get());
+        if (content.result != Demuxer::kPacket) continue;
+        content.dts[packet->stream_index].push_back(packet->dts);
+        const bool isKeyFrame = packet->stream_index == AVSource::kVideo && packet->flags & AV_PKT_FLAG_KEY;
+        if (isKeyFrame && !content.firstKeyPts) content.firstKeyPts = packet->pts;
+    }
+    return content;
+}
+
+Content readFlv(const std::string& bytes) {
+    FlvDemuxer demuxer(std::make_unique<MemorySource>(bytes));
+    const int32_t result = demuxer.open();
+    return result != 0 ? Content{{}, {}, result} : readAll(demuxer);
+}
+
+Bytes toBytes(std::string_view text) { return {reinterpret_cast<const uint8_t*>(text.data()), text.size()}; }
+
+const FlvTag kConfiguration = {FlvTag::kVideo, 0, "\x17\0\0\0\0record"s};
+FlvTag picture(int64_t timeMs) { return {FlvTag::kVideo, timeMs, "\x17\1\0\0\0picture"s}; }
+
+TEST(Demuxer, SeeksToAKeyFrameNearTheTargetAndBack) {
+    LiveOrigin origin;
+    for (const char* name : {"h264_aac.flv", "vvc_aac.mp4", "hevc_aac.ts", "hls_ts/index.m3u8"}) {
+        for (const std::string& url : {TEST_MEDIA_DIR "/"s + name, origin.url("/file/"s + name)}) {
+            SCOPED_TRACE(url);
+            TestInput input;
+            ASSERT_EQ(input.open(url), 0);
+            Demuxer& demuxer = *input.demuxer;
+            ASSERT_GE(demuxer.read(makePacket().get()), 0);  // FLV tells its duration in a tag
+            EXPECT_NEAR(demuxer.durationMs(), 10'000, 200);
+            for (const int64_t targetMs : {6500, 2500}) {
+                ASSERT_EQ(demuxer.seek(targetMs), 0);
+                const Content content = readAll(demuxer);
+                EXPECT_EQ(content.result, Demuxer::kEnd);
+                EXPECT_NEAR(content.firstKeyPts.value_or(-1), targetMs, 2000);
+            }
+        }
+    }
+}
+
+TEST(Demuxer, AServerCannotMakeItReadALocalFile) {
+    const std::string local = TEST_MEDIA_DIR "/hevc_aac.ts";
+    const std::string playlist = "#EXTM3U\n#EXT-X-TARGETDURATION:10\n";
+    const std::string segment = "#EXTINF:10,\n", end = "\n#EXT-X-ENDLIST\n";
+    const std::string answers[] = {
+        playlist + segment + "file://" + local + end,
+        playlist + segment + "file:" + local + end,
+        playlist + segment + "crypto+file:" + local + end,
+        playlist + segment + "concat:" + local + end,
+        "#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=1\nfile://" TEST_MEDIA_DIR "/hls_ts/index.m3u8\n",
+        "ffconcat version 1.0\nfile '" + local + "'\n",
+    };
+    LiveOrigin origin;
+    for (const std::string& answer : answers) {
+        origin.addFile("a.m3u8", answer);
+        EXPECT_LT(TestInput().open(origin.url("/file/a.m3u8")), 0) << answer;
+    }
+}
+
+TEST(Demuxer, RefusesAnEndlessPlaylistAndUnknownBytes) {
+    LiveOrigin origin;
+    std::string endless = "HTTP/1.1 200 OK\r\n\r\n#EXTM3U\n";
+    while (endless.size() < 5'000'000) endless += std::string(1000, ' ') + '\n';
+    origin.setAnswer("/endless", {.raw = endless, .staysOpen = true});
+    origin.addFile("a.flv", "<html>Not here</html>");
+    EXPECT_EQ(TestInput().open(origin.url("/endless")), error::kInvalidData);
+    EXPECT_EQ(TestInput().open(origin.url("/file/a.flv")), error::kInvalidData);
+}
+
+TEST(FlvDemuxer, DamageGivesAnErrorOrASkippedPacket) {
+    const std::string start = FlvFile{{kConfiguration, picture(0)}}.bytes(), next = picture(40).bytes();
+    std::string useless;
+    for (int i = 0; i < 1000; ++i) useless += FlvTag{}.bytes();
+    const struct {
+        const char* name;
+        std::string bytes;
+        size_t packets;
+        int32_t result;
+    } cases[] = {
+        {"whole", start + next, 2, Demuxer::kEnd},
+        {"no last back pointer", start + next.substr(0, next.size() - 4), 2, Demuxer::kEnd},
+        {"cut in the file's header", start.substr(0, 6), 0, error::kInvalidData},
+        {"cut in a tag's header", start + next.substr(0, 5), 1, error::kReceiveFailed},
+        {"cut in a body", start + next.substr(0, 15), 1, error::kReceiveFailed},
+        {"garbage between tags", start + "garbage" + next, 1, error::kDamagedStream},
+        {"empty tag", start + FlvTag{FlvTag::kVideo, 20, ""}.bytes() + next, 2, Demuxer::kEnd},
+        {"tag of another codec", start + FlvTag{FlvTag::kVideo, 20, "\x24 VP6 data"}.bytes() + next, 2,
+         Demuxer::kEnd},
+        {"pictures before the configuration", FlvFile{{picture(0), kConfiguration, picture(40)}}.bytes(), 1,
+         Demuxer::kEnd},
+        {"nothing to play", start + useless + next, 1, error::kDamagedStream},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const Content content = readFlv(c.bytes);
+        EXPECT_EQ(content.dts[AVSource::kVideo].size(), c.packets);
+        EXPECT_EQ(content.result, c.result);
+    }
+}
+
+TEST(FlvDemuxer, TimeGoesOnAcross31And32Bits) {
+    for (const int64_t border : {int64_t{1} << 31, int64_t{1} << 32}) {
+        const FlvFile file = {
+            {kConfiguration, picture(border - 40), picture(border), kConfiguration, picture(border + 40)}};
+        EXPECT_THAT(readFlv(file.bytes()).dts[AVSource::kVideo],
+                    testing::ElementsAre(border - 40, border, border + 40));
+    }
+}
+
+TEST(FlvMetaData, KeepsThePlainMembersAndSurvivesNesting) {
+    const std::string start = "\2\0\x0AonMetaData\x08\0\0\0\0"s;
+    const std::string members =
+        "\0\5width\0\x40\x84\0\0\0\0\0\0"
+        "\0\5model\2\0\2x\""
+        "\0\4list\x0A\0\0\0\1\5"
+        "\0\2on\1\1"s;
+    std::string deep;
+    for (int i = 0; i < 100'000; ++i) deep += "\0\1a\3"s;
+    for (const std::string& end : {"\0\0\x09"s, "\0\7cut"s, deep}) {
+        const std::optional<FlvMetaData> metaData = FlvMetaData::parse(toBytes(start + members + end));
+        ASSERT_TRUE(metaData);
+        EXPECT_EQ(metaData->json, R"({"model":"x\"","on":true,"width":640})");
+        EXPECT_EQ(metaData->width, 640);
+    }
+}
+
+TEST(NalFraming, FindsSeiMessagesAndChecksEveryLength) {
+    const std::string record = "\1\x64\0\x1F\xFF\xE0\0"s;
+    const struct {
+        const char* name;
+        int32_t codecId;
+        std::string extradata, packet;
+        std::vector<std::string> messages;
+        bool isWhole;
+    } cases[] = {
+        {"two in a unit", CodecId::kH264, record, "\0\0\0\x09\6\5\2ab\x64\1c\x80"s, {"5 ab", "100 c"}, true},
+        {"emulation prevention", CodecId::kHevc, "", "\0\0\1\x4E\1\5\3\0\0\3\1\x80"s, {"5 \0\0\1"s}, true},
+        {"long type", CodecId::kVvc, "", "\0\0\0\1\0\xB9\xFF\1\1a\x80"s, {"256 a"}, true},
+        {"message beyond its unit",
+         CodecId::kH264,
+         record,
+         "\0\0\0\5\6\5\x7F"
+         "ab"s,
+         {},
+         true},
+        {"unit beyond its packet", CodecId::kH264, record, "\xFF\0\0\5\6\5\1a\x80"s, {}, false},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        std::optional<NalFraming> framing = NalFraming::parse(c.codecId, toBytes(c.extradata));
+        ASSERT_TRUE(framing);
+        std::vector<std::string> messages;
+        framing->forEachSeiMessage(toBytes(c.packet), [&](uint32_t type, Bytes payload) {
+            messages.push_back(std::to_string(type) + ' ' + std::string(asText(payload)));
+        });
+        EXPECT_EQ(messages, c.messages);
+        std::vector<uint8_t> annexB;
+        EXPECT_EQ(framing->appendAnnexB(toBytes(c.packet), &annexB), c.isWhole);
+    }
+    EXPECT_FALSE(NalFraming::parse(CodecId::kH264, toBytes("\1\x64\0\x1F\xFF\xE1\0\x09short"s)));
+}
+
+TEST(Timeline, BothTracksTakeTheSameOffset) {
+    constexpr int32_t kV = AVSource::kVideo, kA = AVSource::kAudio;
+    struct Packet {
+        int32_t track;
+        int64_t dts, expected;
+    };
+    const struct {
+        const char* name;
+        std::vector<Packet> packets;  // after 50000 and 50040 on both tracks
+    } cases[] = {
+        {"back, the sound follows late",
+         {{kV, 80, 50080}, {kA, 50060, 50060}, {kA, 90, 50090}, {kV, 120, 50120}}},
+        {"an hour ahead", {{kA, 3650080, 50080}, {kV, 3650085, 50085}}},
+        {"one track only", {{kV, 80, 50080}, {kA, 50080, 50080}, {kV, 120, 50120}}},
+        {"one stray time stamp", {{kV, 0, 50080}, {kV, 50120, 50120}, {kA, 50080, 50080}}},
+        {"a short way back is no jump", {{kV, 49500, 49500}}},
+        {"a still picture while the sound goes on",
+         {{kA, 58000, 58000}, {kA, 66000, 66000}, {kV, 66000, 66000}}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        Timeline timeline(10'000);
+        for (const int64_t dts : {50000, 50040})
+            for (const int32_t track : {kV, kA}) timeline.offsetFor(track, dts);
+        for (const Packet& packet : c.packets)
+            EXPECT_EQ(packet.dts + timeline.offsetFor(packet.track, packet.dts), packet.expected);
+    }
+}
+
+}  // namespace
+}  // namespace com::zq::qxm::player

@@ -1,0 +1,47 @@
+// Inputs for the tests and the fuzz target.
+#pragma once
+
+#include <algorithm>
+
+#include "engine/demux/ByteReader.h"
+#include "engine/demux/Demuxer.h"
+#include "engine/demux/NetworkReporter.h"
+
+namespace com::zq::qxm::player {
+
+// What a formater would keep for its input.
+struct TestInput {
+    int32_t open(const std::string& url) {
+        context.http.origin = url;
+        return Demuxer::open(url, context, &demuxer);
+    }
+
+    platform::Interrupter interrupter;
+    NetworkReporter reporter;
+    InputContext context{{}, interrupter, reporter};
+    std::unique_ptr<Demuxer> demuxer;
+};
+
+class MemorySource final : public ByteSource {
+public:
+    explicit MemorySource(std::string_view bytes) : mBytes(bytes) {}
+
+    int64_t size() const override { return static_cast<int64_t>(mBytes.size()); }
+    std::string url() const override { return "memory"; }
+
+private:
+    int64_t readSome(std::span<uint8_t> out) override {
+        const size_t count = mBytes.copy(reinterpret_cast<char*>(out.data()), out.size(), mNext);
+        mNext += count;
+        return static_cast<int64_t>(count);
+    }
+    int32_t seekTo(int64_t position) override {
+        mNext = std::min(position, size());
+        return 0;
+    }
+
+    const std::string mBytes;
+    size_t mNext = 0;
+};
+
+}  // namespace com::zq::qxm::player
