@@ -469,6 +469,12 @@ struct TesselLoggerPropertyBundle {
             int32_t defaultResult = 1;
             int64_t cellularTotalDownloadSize = 0;
             int64_t cellularPlayTime = 0;
+
+            void askForCellular(int32_t reason, const std::string& detail) {
+                ++tryTimes;
+                cellularReason = reason;
+                cellularDetail = detail;
+            }
         } networkSwitch;
 
         // What the encoder says in the stream's SEI.

@@ -33,8 +33,9 @@ namespace tesselplayer::orvane {
 //   posted   Copies its arguments and returns at once. The work is done on the player's thread, in the order
 //   of
 //            the calls; its outcome reaches the observer. This is the kind unless another is named.
-//   direct   Works on the caller's thread, and waits for the player to finish what it is doing.
-//   instant  Reads a value and never waits. It doesn't show the effect of posted calls that haven't run yet.
+//   direct   Works on the caller's thread. It doesn't wait for the player's thread, so it doesn't see the
+//   effect
+//            of posted calls that haven't run yet.
 //
 // A null text counts as an empty one. The order of the operations is part of the interface; those named
 // reserved... only keep their places.
@@ -56,8 +57,9 @@ public:
     // it.
     static void setDesktopConfig(const OrvaneDesktopConfig& config);
     static void cleanDesktopConfig();
-    // Asks a node service for the best servers. A null client stands for the library's own; the host's must
-    // live until stopNodeOptimize(). See TesselNodeOptimize for the service's address.
+    // Asks a node service at intervals for the best servers, through a client that it takes over. The library
+    // knows no such service of its own: name it first.
+    static void setNodeOptimizeService(const char* host, const char* appId);
     static void startNodeOptimize(OrvaneNetworkClient* networkClient, bool onlyHotDomains);
     static void stopNodeOptimize();
     static bool updateGlobalConfig(OrvaneGlobalConfigType type, const char* json);  // false: no JSON object
@@ -76,7 +78,7 @@ public:
 
     virtual ~Orvane() = default;  // use release()
 
-    virtual int32_t getPlayerId() = 0;  // instant; the number in the player's log lines
+    virtual int32_t getPlayerId() = 0;  // direct; the number in the player's log lines
     // While a stream plays only the retry settings are taken.
     virtual bool setConfig(const OrvaneConfiguration& config) = 0;
     // Takes over an observer made with new and deletes the previous one. Null ends the notices.
@@ -105,16 +107,16 @@ public:
     virtual bool setPullControlMessageInfo(const char* message) = 0;
 
     // Checks directly and answers 0 or the error of isSupportResolutionSwitch() (-7 for ...VvrixNotSupport).
-    // The switch itself is posted, and ends in OrvaneObserver::onResolutionSwitch. Only a stream that the
-    // host is playing is switched; see setStartPlayResolution().
+    // The switch itself is posted, and ends in OrvaneObserver::onResolutionSwitch. It ends a pause, but
+    // starts no play, and after stop() it is dropped.
     virtual int32_t switchResolution(const OrvaneResolution& resolution,
                                      const OrvaneResolutionSwitchMethod& method) = 0;
     virtual void prePlaySwitchRes() = 0;  // no effect
-    virtual bool isRenderStarted() = 0;   // instant
+    virtual bool isRenderStarted() = 0;   // direct
 
     virtual void setPlayerVolume(float volume) = 0;  // from 0 to 1
     virtual void setMute(bool mute) = 0;
-    virtual bool isMute() = 0;  // instant
+    virtual bool isMute() = 0;  // direct
 
     // Addresses to use in place of the resolver's: {"host": ["10.0.0.1", ...], ...}. Set it before the
     // stream.
@@ -154,7 +156,7 @@ public:
 
     virtual OrvaneSupportResolutionSwitchError isSupportResolutionSwitch(  // direct
         const OrvaneResolution& resolution, const OrvaneResolutionSwitchMethod& method) = 0;
-    virtual float getPlayerVolume() = 0;  // instant
+    virtual float getPlayerVolume() = 0;  // direct
     virtual const char* reservedB() = 0;
     virtual OrvaneVideoStreamInfo reservedC() = 0;
 
@@ -195,7 +197,7 @@ public:
     virtual void* currentExtraPlayerViews() = 0;
     virtual int32_t reservedE() = 0;
 
-    virtual OrvaneStatus getPlayerStatus() = 0;  // instant
+    virtual OrvaneStatus getPlayerStatus() = 0;  // direct
 
     // Sets the stream from its description in JSON and chooses an address for the next play(). The settings,
     // a JSON object or null, concern the transport proxy.

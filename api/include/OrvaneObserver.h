@@ -14,8 +14,8 @@ namespace tesselplayer::orvane {
 class Orvane;
 
 // Override what you need. Notices come on the player's thread unless they say otherwise, and the player does
-// nothing else meanwhile, so return soon. Any operation of the player may be called from inside a notice, but
-// don't wait there for another thread that calls the player. Arguments are valid during the call.
+// nothing else meanwhile, so return soon. No lock is held: any operation of any player may be called from
+// inside a notice. Arguments are valid during the call.
 //
 // The order of the operations is part of the interface. Those named onReserved... are never called.
 class ORVANE_EXPORT OrvaneObserver {

@@ -17,6 +17,9 @@ public:
         virtual void onLog(int32_t level, const char* tag, const char* text) = 0;
     };
 
+    enum MessageKind : int32_t { kLogLine, kEvent };
+    using MessageCallback = void (*)(void* context, const char* text, int32_t logLevel, MessageKind kind);
+
     // The proxy's own numbers.
     enum Command : int32_t {
         kProtocolHandle = 1001,
@@ -60,6 +63,7 @@ public:
 
     virtual bool isAvailable() { return false; }
     virtual void close() {}
+    virtual void setMessageCallback(MessageCallback) {}
     virtual int64_t getInteger(int32_t /*command*/) { return -1; }
     virtual void send(int32_t /*command*/, const std::string& /*text*/) {}
 

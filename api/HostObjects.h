@@ -1,0 +1,40 @@
+// Takes over the objects of one kind that a host hands to a player.
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <vector>
+
+namespace tesselplayer::orvane {
+
+template <class T>
+class HostObjects {
+public:
+    // On the caller's thread, so that the object is deleted also when the call is dropped. One that is owned
+    // already gets no second owner.
+    std::shared_ptr<T> adopt(T* object) {
+        if (!object) return nullptr;
+        std::lock_guard lock(mMutex);
+        std::erase_if(mOwned, [](const Entry& entry) { return entry.owner.expired(); });
+        for (const Entry& entry : mOwned) {
+            if (entry.object != object) continue;
+            if (auto owner = entry.owner.lock()) return owner;
+        }
+        std::shared_ptr<T> owner(object);
+        mOwned.push_back({object, owner});
+        return owner;
+    }
+
+    std::shared_ptr<T> current;  // the player's thread only
+
+private:
+    struct Entry {
+        const T* object;
+        std::weak_ptr<T> owner;
+    };
+
+    std::mutex mMutex;  // guards mOwned
+    std::vector<Entry> mOwned;
+};
+
+}  // namespace tesselplayer::orvane

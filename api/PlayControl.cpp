@@ -1,0 +1,382 @@
+#include "api/PlayControl.h"
+
+#include <cinttypes>
+#include <utility>
+
+#include "api/ReportCodes.h"
+#include "core/base/TesselNetwork.h"
+#include "core/base/TesselScopeTimer.h"
+#include "module/net/TesselFerrio.h"
+#include "module/net/TesselNTPClient.h"
+#include "player/TesselVideoRender.h"
+
+namespace tesselplayer::orvane {
+
+using namespace module;
+using namespace base;
+
+namespace {
+
+void startNetworkTimeIfWanted() {
+    const auto remote = TesselConfig::getGlobalCorvelConfig();
+    if (remote->mEnableNTPBySDK.value == 0) return;
+    TesselNTPClient& client = TesselNTPClient::getInstance();
+    if (client.isStarted()) return;
+    if (!remote->mNTPServers.value.empty()) {
+        std::vector<std::string> servers = TesselUtils::split(remote->mNTPServers.value, ",");
+        if (servers.back().empty()) servers.pop_back();
+        client.setNtpServers(std::move(servers));
+    }
+    client.start();
+}
+
+}  // namespace
+
+void PlayControl::play(int64_t timeMs) {
+    logIfSlow(mPlayer.id, timeMs);
+    if (mPlayer.state.destroyed) return;
+    if (mPlayer.play.paused) return resume();
+    if (!mPlayer.play.userPlayed) return doPlay(kReasonHostPlay, timeMs);
+
+    if (mPlayer.mediaPlayer->isIdle() || mPlayer.facts.status == OrvaneStatusError) {
+        mPlayer.retry->reset();
+        return reopen("play", kReasonRetryReset);
+    }
+    TESSEL_LOGI(mPlayer.id, "player is %s.", mPlayer.mediaPlayer->isPreparing() ? "preparing" : "playing");
+}
+
+void PlayControl::pause() {
+    if (mPlayer.mediaPlayer->isIdle() || mPlayer.play.paused) return;
+    const bool isRealTime = mPlayer.format() == TesselFormat::VANTEL;
+    const bool useStop = mPlayer.properties().getInt("SarnexKeyEnableTavroPauseUseStop", 0) == 1;
+    TESSEL_LOGD(
+        mPlayer.id,
+        "6/7 > doPause, callByUser: 1, level: %s, resolution: %s, format: %s, isTavroPauseUseStop: %d",
+        mPlayer.levelName(), mPlayer.resolutionName(), mPlayer.formatName(), useStop);
+    if (isRealTime && useStop) return stop("pause");
+
+    mPlayer.play.paused = true;
+    if (mPlayer.facts.status == OrvaneStatusError) mPlayer.play.reopenOnResume = kReasonRetryReset;
+    mPlayer.retry->cancelStall();
+    mPlayer.applyMute();
+    if (!isRealTime) mPlayer.mediaPlayer->pause();  // a real-time stream goes on, silently
+    mPlayer.setStatus(OrvaneStatusPaused);
+}
+
+void PlayControl::resume() {
+    TESSEL_LOGI(mPlayer.id, "4/7 > doPlay, callByUser: 1, sessionReason: %d", kReasonHostPlay);
+    mPlayer.play.paused = false;
+    if (const auto reason = mPlayer.play.reopenOnResume) {
+        mPlayer.retry->reset();
+        return reopen("play", *reason);
+    }
+
+    TesselMediaPlayer& mediaPlayer = *mPlayer.mediaPlayer;
+    mediaPlayer.resume();
+    mPlayer.applyMute();
+    if (mPlayer.session.showedFirstFrame) {
+        mPlayer.setStatus(OrvaneStatusPlaying);
+    } else {
+        mPlayer.setStatus(mediaPlayer.isPreparing() ? OrvaneStatusPreparing : OrvaneStatusPrepared);
+    }
+    if (mPlayer.session.stalls.isStalling) mPlayer.retry->onStall(true, false);
+}
+
+void PlayControl::stop(const char* callApi) {
+    if (mPlayer.play.userPlayed) return doStop(true, callApi);
+    TESSEL_LOGD(mPlayer.id, "player is not playing, callApi: %s", callApi);
+}
+
+void PlayControl::destroy(const char* callApi) {
+    mPlayer.state.destroyed = true;
+    stop(callApi);
+}
+
+void PlayControl::reopen(const char* callApi, int32_t sessionReason, const std::function<void()>& change) {
+    if (!mPlayer.play.userPlayed || mPlayer.play.paused) {
+        TESSEL_LOGD(mPlayer.id, "player is not playing, callApi: %s", callApi);
+        if (mPlayer.play.paused) mPlayer.play.reopenOnResume = sessionReason;
+        if (change) change();
+        return;
+    }
+
+    const int64_t waitMs =
+        mPlayer.mediaPlayer->getLongOption(MEDIA_PLAYER_OPTION_WAIT_TIME_AFTER_FIRST_FRAME, 0);
+    doStop(false, callApi);
+    mPlayer.logger().setWaitTimeAfterFirstFrame(waitMs);
+    mPlayer.play.isRetrying = true;
+    mPlayer.play.reopenOnResume.reset();
+    if (change) change();
+    TESSEL_LOGI(mPlayer.id, "1/7 > %s, player: %p, level: %s resolution: %s, sessionReason: %d", callApi,
+                mPlayer.mediaPlayerId(), mPlayer.levelName(), mPlayer.resolutionName(), sessionReason);
+    doPlay(sessionReason, TesselTime::currentTimeMs());
+}
+
+void PlayControl::doPlay(int32_t sessionReason, int64_t timeMs) {
+    const TesselScopeTimer timer(TesselScopeTimer::Unit::Us, TESSEL_LOG_INFO(mPlayer.id));
+    const bool callByUser = sessionReason == kReasonHostPlay;
+    if (!mayOpen(callByUser, timeMs)) return;
+
+    const int64_t processStartMs = TesselTime::currentTimeMs();
+    const bool isProcessed = mPreparation.prepareForPlay();
+    mPlayer.setStatus(OrvaneStatusPreparing);
+    startSession(sessionReason, timeMs, processStartMs);
+    if (!isProcessed) return failOpen({OrvaneErrorCodeSetUp, "process failed"});
+
+    PlayUrlBuilder& url = mPreparation.url();
+    if (!url.updateUrlInfo({.callByUser = callByUser})) {
+        mPlayer.retry->reset();
+        mPlayer.setStatus(OrvaneStatusError);
+        return mPlayer.reportPendingResolutionSwitch(OrvaneError(OrvaneErrorCodeDNS));
+    }
+    mPlayer.logger().onMaybeTavroSessionStart(timeMs);
+    if (const auto settings = mPlayer.settings(); settings->EnableNoReachCrash == 1) {
+        if (const auto ensurer = mPlayer.liveEnsurer.current)
+            ensurer->ensureNotReachHere(settings->NoReachCrashStr.value().c_str());
+    }
+    startNetworkTimeIfWanted();
+
+    const auto request = url.makeRequest();
+    if (!request) return failOpen({OrvaneErrorCodeSetUp, "not support stream format"});
+    if (!startEngine(callByUser, *request)) return failOpen({OrvaneErrorCodeSetUp, "player start failed"});
+    armRecovery();
+    recordOpen(*request);
+}
+
+bool PlayControl::mayOpen(bool callByUser, int64_t timeMs) {
+    if (!mPlayer.streamInfo().hasAnyStream()) {
+        const OrvaneError error(OrvaneErrorCodeStream, "streamData is invalid");
+        if (callByUser) {  // no play has begun
+            TESSEL_LOGE(mPlayer.id, "%s", error.errorMsg);
+            mPlayer.observer->onError(mPlayer.owner, error);
+        } else {
+            failOpen(error);
+        }
+        return false;
+    }
+    if (callByUser) {
+        mPlayer.play.userPlayed = true;
+        const auto report = mPlayer.bundle();
+        report->play.startUp.playStartTs = timeMs;
+        report->play.startUp.playLatency = TesselTime::currentTimeMs() - timeMs;
+    }
+    if (TesselNetwork::getInstance()->getNetworkType() == TesselNetwork::None) {
+        failOpen({OrvaneErrorCodeNetwork, "network unavailable"});
+        return false;
+    }
+    return true;
+}
+
+// No engine runs, so nothing will be retried before the host's next play.
+void PlayControl::failOpen(const OrvaneError& error) {
+    TESSEL_LOGE(mPlayer.id, "%s", error.errorMsg);
+    mPlayer.retry->reset();
+    mPlayer.reportPlayerError(error);
+}
+
+std::string PlayControl::flvUrlForReports() const {
+    const TesselLevel level = mPlayer.level() == TesselLevel::NONE ? TesselLevel::MAIN : mPlayer.level();
+    return mPlayer.streamInfo().getUrl(mPlayer.resolution(), level, TesselFormat::FLV);
+}
+
+void PlayControl::startSession(int32_t sessionReason, int64_t timeMs, int64_t processStartMs) {
+    {
+        const auto report = mPlayer.bundle();
+        if (auto& rtc = report->play.rtc; rtc.playFallback == 1 && rtc.fallbackEndTime <= 0) {
+            rtc.fallbackEndTime = TesselTime::currentTimeMs();
+            TESSEL_LOGI(mPlayer.id, "onRTCFallBack costs: %" PRId64,
+                        TesselTime::elapsedSince(rtc.fallbackEndTime, rtc.fallbackBeginTime));
+        }
+        report->play.abr.bitrateSamples.add(
+            mPlayer.streamInfo().getVBitrate(mPlayer.resolution(), mPlayer.level()));
+        report->play.abr.settingsRes = mPlayer.resolutionName();
+        report->play.ruleIds = mPlayer.streamInfo().getRuleIds();
+        report->play.networkTimeout = mPlayer.config->getConfiguration().networkTimeoutMs;
+        report->player.playerVolumeSetting = mPlayer.facts.volume;
+    }
+    if (sessionReason == kReasonHostPlay) {
+        mPlayer.logger().onPlay(flvUrlForReports(), "", sessionReason, timeMs, processStartMs);
+    } else {
+        mPlayer.logger().onSessionStart(flvUrlForReports(), sessionReason, timeMs);
+    }
+}
+
+bool PlayControl::startEngine(bool callByUser, const PlayUrlBuilder::Request& request) {
+    constexpr int32_t kPriority = TesselPlayerOnceConfig::kPriority;
+    TesselPlayerOnceConfig& options = mPlayer.onceConfig;
+    if (const auto voice = mPlayer.state.voiceType)
+        options.setIntOption(MEDIA_PLAYER_OPTION_TARGET_VOICE_TYPE, *voice, kPriority);
+    if (const auto settings = mPlayer.settings();
+        settings->DroppingRepeatingDataEnabled == 1 && mPlayer.state.lastRenderDts != -1) {
+        options.setLongOption(MEDIA_PLAYER_OPTION_FRAME_DROPPING_TERMINATED_DTS, mPlayer.state.lastRenderDts,
+                              kPriority);
+        options.setLongOption(MEDIA_PLAYER_OPTION_FRAME_DROPPING_DTS_MAX_DIFF,
+                              settings->DroppingRepeatingDataDTSMaxDiff, kPriority);
+    }
+
+    if (PlayerContext::globalMute) mPlayer.facts.mute = true;
+    mPlayer.applyMute();
+    mPlayer.applyRadioMode();
+    mPlayer.mediaPlayer->setDataSource(request.url, request.headers);
+
+    const void* enginePlayer = nullptr;
+    {
+        std::lock_guard lock(mPlayer.windowMutex);
+        if (!mPlayer.videoRender().prepareWindow())
+            TESSEL_LOGW(mPlayer.id,
+                        "doPlay, no window, please setSurface or enableVideoFrameObserver before play");
+        if (mPlayer.mediaPlayer->start(mPlayer.thread.engineHandler(), &options, &enginePlayer) != 0)
+            return false;
+    }
+    mPlayer.videoRender().onPlay();
+
+    const auto report = mPlayer.bundle();
+    TESSEL_LOGI(
+        mPlayer.id,
+        "4/7 > doPlay, callByUser: %d, qxPlayerId: %p, level: %s, resolution: %s, format: %s, ferrio: %d, "
+        "hardware: %d, codecType: %s, texture: %d, player: %p, host: %s, url: %s",
+        callByUser, enginePlayer, mPlayer.levelName(), mPlayer.resolutionName(), mPlayer.formatName(),
+        mPlayer.ferrio().isEnabled() + mPlayer.ferrio().isP2PEnabled(),
+        options.getIntOption(MEDIA_PLAYER_OPTION_HARDWARE_DECODE_ENABLE, 0),
+        report->play.video.codecType.c_str(), report->player.dynamicOpenTextureRender,
+        mPlayer.mediaPlayerId(), mPlayer.urlInfo().getHost().c_str(),
+        TesselURL::withoutCredentials(request.reportedUrl).c_str());
+    return true;
+}
+
+void PlayControl::armRecovery() {
+    const auto settings = mPlayer.settings();
+    const TesselStreamInfoWrapper& stream = mPlayer.streamInfo();
+    TesselRetryProcessor& retry = *mPlayer.retry;
+
+    if (const auto& enabled = settings->mainBackupSwitch.Enabled; enabled.hasValue())
+        mPlayer.state.enableMainBackupSwitch = enabled != 0;
+    mPlayer.session.lineSwitchInStall.fromJSON(settings->lineSwitchInStall.object());
+
+    retry.setHost(mPlayer.urlInfo().getHost());
+    if (const int64_t intervalMs = mPlayer.bundle()->play.buffering.stallRetryTimeInterval; intervalMs > 0) {
+        TESSEL_LOGD(mPlayer.id, "sdk param stall retry time interval: %" PRId64, intervalMs);
+        retry.setStallRetryTimeInterval(intervalMs);
+    }
+    retry.setNoRetryOnUnauthorized(settings->GiveUpRetryWhenAuthFail == 1);
+    retry.start();
+
+    // A large picture that is slow to come gives way to a smaller one.
+    if (const auto& degrade = settings->resolutionDegrade;
+        degrade.Enabled == 1 && degrade.StartUpResolutionDegradeShortEdge != -1) {
+        retry.setResolutionDegradeConfig(degrade.StartUpResolutionDegradeTimeThresh);
+        const int32_t edge = stream.getShortEdgeForResolution(mPlayer.resolution());
+        if (edge != -1 && edge >= degrade.StartUpResolutionDegradeShortEdge) retry.startResolutionDegrade();
+    }
+
+    if (mPlayer.state.enableMainBackupSwitch && settings->lineSwitch.isValid() &&
+        stream.getStreamMode() == "Forward" && !stream.getLine(TesselLevel::MAIN).empty() &&
+        !stream.getLine(TesselLevel::BACKUP).empty()) {
+        TESSEL_LOGD(mPlayer.id, "enable switch main and backup url, line switch config: %s",
+                    settings->lineSwitch.object().toString().c_str());
+        retry.setLineSwitchConfig(settings->lineSwitch.object());
+    }
+}
+
+void PlayControl::recordOpen(const PlayUrlBuilder::Request& request) {
+    const TesselURLInfo& url = mPlayer.urlInfo();
+    mPlayer.state.tavroFallbackFlvIp.clear();
+    mPlayer.facts.streamLogInfo.set(mPreparation.url().makeStreamLogInfo());
+    mPlayer.facts.streamBaseInfo.set(
+        TesselJSONObject().put("cdn_play_url", flvUrlForReports()).put("cdn_ip", url.getIp()).toString());
+
+    const auto report = mPlayer.bundle();
+    const auto hostHeader = request.headers.find("Host");
+    report->play.address.domain = url.getHost();
+    report->play.address.headersHost =
+        hostHeader != request.headers.end() ? hostHeader->second : url.getHost();
+    report->play.address.requestUrl = request.reportedUrl;
+    report->play.startUp.prepareErrorCode = kPrepareOpened;
+    report->play.startUp.playEndTs = TesselTime::currentTimeMs();
+}
+
+void PlayControl::doStop(bool callByUser, const char* callApi) {
+    const TesselScopeTimer timer(TesselScopeTimer::Unit::Us, TESSEL_LOG_INFO(mPlayer.id));
+    TesselLiveLoggerService& logger = mPlayer.logger();
+    const auto stopped = mPlayer.mediaPlayer;
+    TESSEL_LOGI(mPlayer.id,
+                "6/7 > stop player, callApi: %s, hasFirstFrame: %s, level: %s, resolution: %s, format: %s, "
+                "player: %p",
+                callApi, mPlayer.play.showedFirstFrame ? "true" : "false", mPlayer.levelName(),
+                mPlayer.resolutionName(), mPlayer.formatName(), mPlayer.mediaPlayerId());
+
+    // The reports ask the engine, so they come before its stop.
+    stopped->closeAllTraits(false);
+    takeLastWordsOfEngine();
+    reportRenderStallAcrossRestart();
+    mMonitors.endSilence();
+    mPlayer.ferrio().stop();
+    mPlayer.retry->stop();
+    if (callByUser) {
+        if (logger.isStalling()) logger.onStallEnd(TesselLiveLoggerV2::kStoppedInStall);
+        logger.onStop(callApi);
+        logger.stopPeriodicReport();
+        mPlayer.retry->reset();
+        mPlayer.cropAreas.reset();
+        mPlayer.config->setFormat(TesselFormat::NONE, false);  // the next play is prepared anew
+        mPlayer.play = {};
+    } else {
+        logger.onSessionStop();
+    }
+    {
+        std::lock_guard lock(mPlayer.windowMutex);
+        stopped->stop();
+        mPlayer.videoRender().onStop(callByUser);
+    }
+    mPlayer.session = {};
+    mPlayer.facts.renderStarted = false;
+    mPlayer.thread.cancelTasks();
+    mMonitors.onStopped();
+
+    forgetBitrateSwitch();
+    if (!mPlayer.state.destroyed) mPlayer.renewMediaPlayer();
+    TESSEL_LOGI(mPlayer.id, "doStop success, player: %p -> %p", logId(stopped->getInstanceId()),
+                mPlayer.mediaPlayerId());
+    mPlayer.setStatus(OrvaneStatusStopped);
+}
+
+void PlayControl::takeLastWordsOfEngine() {
+    const TesselMediaPlayer& engine = *mPlayer.mediaPlayer;
+    mPlayer.play.lastVideoRenderTimeMs = engine.getLongOption(MEDIA_PLAYER_OPTION_LAST_VIDEO_RENDER_TIME, -1);
+    mPlayer.play.lastAudioRenderTimeMs = engine.getLongOption(MEDIA_PLAYER_OPTION_LAST_AUDIO_RENDER_TIME, -1);
+
+    const std::string text = engine.getStringOption(MEDIA_PLAYER_OPTION_RTC_MINISDP_CUSTOM_PARAMS, "");
+    if (text.empty()) return;
+    const TesselJSONObject server(text);
+    const auto take = [&](const char* key, const char* label, std::string& value) {
+        if (!server.has(key)) return;
+        value = server.optString(key, "");
+        TESSEL_LOGI(mPlayer.id, "%s:%s", label, value.c_str());
+    };
+    const auto report = mPlayer.bundle();
+    take("flvip", "tavro fallback flv ip", mPlayer.state.tavroFallbackFlvIp);
+    take("svrtag", "server_expr_tag", report->play.serverExprTag);
+    take("svrid", "server_expr_id", report->play.serverExprId);
+}
+
+void PlayControl::reportRenderStallAcrossRestart() {
+    if (!mPlayer.session.stalls.isStalling && !mPlayer.play.isRetrying) return;
+    if (mPlayer.settings()->EnableRenderStall != 1) return;
+    const int64_t nowMs = TesselTime::currentTimeMs();
+    for (const bool isVideo : {false, true}) {
+        const int64_t lastMs =
+            isVideo ? mPlayer.play.lastVideoRenderTimeMs : mPlayer.play.lastAudioRenderTimeMs;
+        if (lastMs > 0) mPlayer.logger().onRenderStall(nowMs - lastMs, 0, isVideo, false);
+    }
+}
+
+// The next media player takes over the dynamic options; these were meant for the stopped engine only.
+void PlayControl::forgetBitrateSwitch() {
+    TesselMediaPlayer& stopped = *mPlayer.mediaPlayer;
+    stopped.setLongOption(MEDIA_PLAYER_OPTION_BREVAN_TARGET_BITRATE_WITH_32_BITS_SUFFIX, -1);
+    stopped.setIntOption(MEDIA_PLAYER_OPTION_ABR_EXPECT_BITRATE, -1);
+    stopped.setStringOption(MEDIA_PLAYER_OPTION_BREVAN_REQUEST_PARAMS, "");
+    stopped.setStringOption(MEDIA_PLAYER_OPTION_TAVRO_ABR_FUNCTION_CALL, "");
+}
+
+}  // namespace tesselplayer::orvane

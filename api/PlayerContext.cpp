@@ -1,0 +1,116 @@
+#include "api/PlayerContext.h"
+
+#include <utility>
+
+#include "api/PublicChoices.h"
+#include "api/common/OrvaneNames.h"
+#include "core/base/TesselCppLooperPools.h"
+#include "core/base/TesselInstanceId.h"
+#include "module/net/TesselFerrio.h"
+#include "player/TesselVideoRender.h"
+
+namespace tesselplayer::orvane {
+
+using namespace module;
+using base::logId;
+using base::TesselCallbackBinder;
+
+PlayerContext::PlayerContext(Orvane* owner) : owner(owner), id(base::nextInstanceId()), thread(id) {}
+
+void PlayerContext::createComponents(TesselMediaPlayer::Callback* mediaPlayerCallback,
+                                     TesselMediaPlayer::StopCallback* stopCallback,
+                                     TesselRetryProcessor::Callback* retryCallback) {
+    config = std::make_unique<TesselConfig>(thread.looper(), &onceConfig);
+    properties().getters.setInt("SarnexKeyGetOrvaneId", id);
+    ferrio().setPlayerId(id);
+
+    retry = std::make_unique<TesselRetryProcessor>(thread.looper(), config.get());
+    mRetryCallbackBinder =
+        std::make_shared<TesselCallbackBinder<TesselRetryProcessor::Callback>>(retryCallback);
+    retry->addCallback(mRetryCallbackBinder);
+
+    if (TesselConfig::getGlobalCorvelConfig()->mEnablePlayerStopManager.value == 1) {
+        TESSEL_LOGD(id, "enable player stop manager");
+        stopManager = std::make_shared<TesselMediaPlayerStopManager>(id, stopCallback);
+    }
+    mPlayerCallbackBinder =
+        std::make_shared<TesselCallbackBinder<TesselMediaPlayer::Callback>>(mediaPlayerCallback);
+    renewMediaPlayer();
+
+    eventLog = std::make_shared<TesselEventLog>(config.get(), owner, id);
+    eventLog->setObserver(observer);
+    logger().setEventLog(eventLog);
+
+    const auto report = bundle();
+    report->player.orvaneHashCode = id;
+    report->player.playerSdkVersion = TesselMediaPlayer::getEngineVersion();
+    report->player.isReuseThread = thread.looper()->getReuseCount() != 0;
+    if (thread.isPooled()) report->player.threadPoolSize = base::TesselCppLooperPools::getInstance().size();
+    TESSEL_LOGI(id, "0/7 > OrvaneImpl, player: %p, retry: %p, logService: %p, render: %p, ferrio: %p, ",
+                mediaPlayerId(), logId(retry->getInstanceId()), logId(logger().getId()),
+                logId(videoRender().getInstanceId()), logId(ferrio().getInstanceId()));
+}
+
+void PlayerContext::renewMediaPlayer() {
+    {
+        std::lock_guard lock(windowMutex);
+        mediaPlayer = std::make_shared<TesselMediaPlayer>(mediaPlayer.get());
+        videoRender().updatePlayer(mediaPlayer);
+    }
+    mediaPlayer->setStopCallback(stopManager);
+    mediaPlayer->addCallback(mPlayerCallbackBinder);
+    mediaPlayerForAnyThread.set(mediaPlayer);
+    logger().setMediaPlayer(mediaPlayer, owner, observer);
+}
+
+void PlayerContext::setStatus(OrvaneStatus status) {
+    TESSEL_LOGD(id, "onStatusChanged status: %s", statusName(status));
+    if (play.paused && status != OrvaneStatusPaused) return;
+    if (facts.status.exchange(status) == status) return;
+    observer->onPlayerStatusUpdate(owner, status);
+    thread.runNow(Task::kStatusChanged);
+}
+
+void PlayerContext::reportPlayerError(const OrvaneError& error) {
+    observer->onError(owner, error);
+    setStatus(OrvaneStatusError);
+    reportPendingResolutionSwitch(error);
+}
+
+void PlayerContext::reportResolutionSwitch(OrvaneResolution resolution, const OrvaneError& outcome) {
+    constexpr int32_t kAskedByHost = 1;
+    observer->onResolutionSwitch(owner, resolution, outcome, kAskedByHost);
+}
+
+void PlayerContext::reportPendingResolutionSwitch(const OrvaneError& outcome) {
+    if (!std::exchange(play.pendingResolutionSwitchReport, false)) return;
+    TESSEL_LOGD(id, "onResolutionSwitch, resolution: %s", resolutionName());
+    reportResolutionSwitch(toPublic(resolution()), outcome);
+}
+
+void PlayerContext::reportStallStart() {
+    play.hostKnowsOfStall = true;
+    observer->onStallStart(owner);
+}
+
+void PlayerContext::reportStallEnd() {
+    if (std::exchange(play.hostKnowsOfStall, false)) observer->onStallEnd(owner);
+}
+
+void PlayerContext::applyMute() { mediaPlayer->setMute(facts.mute || play.paused); }
+
+void PlayerContext::applyRadioMode() {
+    mediaPlayer->setRadioMode(state.videoRenderOff || resolution() == TesselResolution::AO);
+}
+
+void PlayerContext::noteHardwareDecodeError() {
+    if (properties().getInt("SarnexKeySetMediaCodecUseCodec2", 0) != 1) return;
+    facts.videoHwErrReason = mediaPlayer->getIntOption(MEDIA_PLAYER_OPTION_VIDEO_HW_ERR_REASON, 0);
+    facts.videoHwErrTimeMs = base::TesselTime::currentTimeMs();
+}
+
+TesselLevel PlayerContext::otherLevel() const {
+    return level() == TesselLevel::MAIN ? TesselLevel::BACKUP : TesselLevel::MAIN;
+}
+
+}  // namespace tesselplayer::orvane

@@ -1,0 +1,111 @@
+// What the classes behind OrvaneImpl share: the player's thread, its components and its state.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <mutex>
+
+#include "api/CropAreas.h"
+#include "api/HostObjects.h"
+#include "api/PlayerState.h"
+#include "api/PlayerThread.h"
+#include "api/common/OrvaneObserverWrapper.h"
+#include "api/include/Orvane.h"
+#include "core/base/TesselLogLine.h"
+#include "core/base/TesselSnapshot.h"
+#include "module/config/TesselConfig.h"
+#include "module/config/TesselOptionKeys.h"
+#include "module/config/TesselPlayerOnceConfig.h"
+#include "player/TesselMediaPlayer.h"
+#include "player/TesselMediaPlayerStopManager.h"
+#include "player/TesselRetryProcessor.h"
+#include "report/TesselEventLog.h"
+
+namespace tesselplayer::orvane {
+
+// Only the player's thread changes anything here, and it holds no lock while it calls the host. So a host
+// can't deadlock with a notice, whatever locks it holds when it calls a getter. Other threads keep to the
+// facts, to mediaPlayerForAnyThread and to what the components allow them; the window has a lock of its own.
+struct PlayerContext {
+    using Settings = module::StreamDataResolutionLevelSDKParam;
+
+    explicit PlayerContext(Orvane* owner);
+
+    void createComponents(module::TesselMediaPlayer::Callback* mediaPlayerCallback,
+                          module::TesselMediaPlayer::StopCallback* stopCallback,
+                          module::TesselRetryProcessor::Callback* retryCallback);
+    void renewMediaPlayer();  // a media player plays once; the next takes over its settings
+
+    // Tells the host of each change. A pause hides the changes until it ends.
+    void setStatus(OrvaneStatus status);
+    // An error that ends an opening of the stream, and with it a switch of the resolution that is under way.
+    void reportPlayerError(const OrvaneError& error);
+    void reportResolutionSwitch(OrvaneResolution resolution, const OrvaneError& outcome);  // any thread
+    void reportPendingResolutionSwitch(const OrvaneError& outcome);
+    void reportStallStart();
+    void reportStallEnd();  // if the host knows of one
+
+    void applyMute();
+    void applyRadioMode();
+    void noteHardwareDecodeError();
+
+    // The settings are those of the current resolution and line: fetch them anew after a switch.
+    std::shared_ptr<const Settings> settings() const { return config->getCurrentSDKParam(); }
+    module::TesselStreamInfoWrapper& streamInfo() const { return config->getStreamInfo(); }
+    module::TesselURLInfo& urlInfo() const { return config->getURLInfo(); }
+    module::TesselPropertyConfig& properties() const { return *config->getPropertyConfig(); }
+    module::TesselFerrio& ferrio() const { return *config->getFerrio(); }
+    module::TesselVideoRender& videoRender() const { return *config->getVideoRender(); }
+    module::TesselLiveLoggerService& logger() const { return config->getLoggerService(); }
+    // Locked for as long as the answer lives: let go of it before the host is called.
+    auto bundle() const { return logger().getPropertyBundle(); }
+
+    module::TesselResolution resolution() const { return config->getResolution(); }
+    module::TesselLevel level() const { return config->getLevel(); }
+    module::TesselLevel otherLevel() const;
+    module::TesselFormat format() const { return config->getFormat(); }
+    std::string playUrl() const { return urlInfo().buildUrl(true, true, true); }
+
+    // For log lines.
+    const char* resolutionName() const { return module::resolutionToString(resolution()); }
+    const char* levelName() const { return module::levelToString(level()); }
+    const char* formatName() const { return module::formatToString(format()); }
+    const void* mediaPlayerId() const { return base::logId(mediaPlayer->getInstanceId()); }
+
+    // In this order, so that the observer goes last, and the thread after all that runs on it.
+    Orvane* const owner;
+    const int32_t id;
+    HostObjects<OrvaneObserver> hostObserver;
+    HostObjects<ILiveEnsurerListener> liveEnsurer;
+    HostObjects<OrvaneNetworkClient> networkClient;
+    HostObjects<IAppInfoFetcher> appInfoFetcher;
+    PlayerThread thread;
+
+    PlayerFacts facts;
+    PlayerState state;
+    PlayState play;
+    SessionState session;
+    CropAreas cropAreas;
+
+    const std::shared_ptr<OrvaneObserverWrapper> observer = std::make_shared<OrvaneObserverWrapper>();
+    module::TesselPlayerOnceConfig onceConfig;
+    std::unique_ptr<module::TesselConfig> config;
+    std::shared_ptr<module::TesselEventLog> eventLog;
+    std::shared_ptr<module::TesselMediaPlayerStopManager> stopManager;  // null if the settings forbid it
+    std::shared_ptr<module::TesselMediaPlayer> mediaPlayer;
+    base::TesselSnapshot<module::TesselMediaPlayer> mediaPlayerForAnyThread;
+    std::unique_ptr<module::TesselRetryProcessor> retry;
+
+    // The host sets its window on its own thread. This is held for that, and for whatever else binds or lets
+    // go of a window: the media player's start, stop and renewal, and the choice of frames in place of the
+    // window.
+    std::mutex windowMutex;
+
+    static inline std::atomic<bool> globalMute = false;
+
+private:
+    module::TesselMediaPlayer::CallbackList::Binder mPlayerCallbackBinder;
+    module::TesselRetryProcessor::CallbackList::Binder mRetryCallbackBinder;
+};
+
+}  // namespace tesselplayer::orvane

@@ -1,0 +1,146 @@
+// What a player remembers, grouped by how long it lives.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "api/TesselStallWindowCounter.h"
+#include "api/include/OrvaneTypes.h"
+#include "core/base/TesselUtils.h"
+#include "module/stream/TesselStreamChoice.h"
+
+namespace tesselplayer::orvane {
+
+// Why the stream is opened. The numbers go into the reports; a line switch may also give its OrvaneErrorCode.
+enum OrvaneSessionReason : int32_t {
+    kReasonHostPlay = -200000,
+    kReasonRetryReset = -200001,
+    kReasonResolutionSwitch = -200002,
+    kReasonNextUrl = -200004,
+    kReasonNetworkSwitch = -200005,
+    kReasonTavroFallback = -200006,
+    kReasonMainToBackup = -200008,
+    kReasonBackupToMain = -200009,
+    kReasonHdrDegrade = -200010,
+    kReasonPullControl = OrvaneErrorCodeLineWithdrawn,
+    kReasonDegrade = -200012,
+    kReasonAudioServiceReset = -200017,
+    kReasonAudioDeviceGone = -200018,
+    kReasonStallDelayRecovery = -200019,
+};
+
+// What the host's getters read, on any thread.
+struct PlayerFacts {
+    enum PrepareState : int32_t { kNotPrepared, kPrepareCalled, kPrepared };
+
+    std::atomic<OrvaneStatus> status = OrvaneStatusIdle;
+    std::atomic<PrepareState> prepareState = kNotPrepared;
+    std::atomic<bool> mute = false;
+    std::atomic<float> volume = 1.0f;
+    std::atomic<bool> renderStarted = false;
+    std::atomic<int32_t> videoWidth = 0;
+    std::atomic<int32_t> videoHeight = 0;
+    std::atomic<bool> vvrixDegraded = false;  // a VVC stream has failed to decode
+    std::atomic<int32_t> videoHwErrReason = 0;
+    std::atomic<int64_t> videoHwErrTimeMs = 0;
+
+    // As the last preparation chose.
+    std::atomic<module::TesselResolution> resolution = module::TesselResolution::NONE;
+    std::atomic<module::TesselFormat> format = module::TesselFormat::NONE;
+    std::atomic<bool> supportsTimeShift = false;
+
+    // JSON texts.
+    base::TesselGuardedString prepareErrorInfo;
+    base::TesselGuardedString streamBaseInfo;
+    base::TesselGuardedString streamLogInfo;
+    base::TesselGuardedString firstFrameTimingInfo;
+};
+
+// The rest belongs to the player's thread. This part lives as long as the player.
+struct PlayerState {
+    struct Svc {
+        bool enabled = false;
+        int32_t discardMaxTemporalIdOffset = 0;
+        int32_t discardInterval = -1;
+
+        bool operator==(const Svc&) const = default;
+    };
+
+    // What the host wishes.
+    base::TesselJSONObject extraHttpHeaders;
+    Svc svc;
+    std::optional<int32_t> voiceType;
+    bool videoRenderOff = false;
+    bool usingCellularNetwork = false;
+
+    bool destroyed = false;
+    bool enableMainBackupSwitch = true;
+    int32_t mainBackupSwitchCount = 0;  // with this stream data
+    bool backupToOrigin = false;        // after certain errors, retries take the origin resolution
+    int64_t lastRenderDts = -1;
+    std::string tavroFallbackFlvIp;  // where the real-time transport sends an FLV play
+};
+
+// From the choice of a stream to the host's stop, across retries and switches.
+struct PlayState {
+    struct ResolutionSwitch {
+        OrvaneResolution resolution;
+        OrvaneResolutionSwitchMethod method;
+    };
+
+    std::string vvSessionId;
+    bool userPlayed = false;  // nothing is opened without it
+    bool showedFirstFrame = false;
+    bool isMonitoringMute = false;
+
+    bool paused = false;
+    std::optional<int32_t> reopenOnResume;  // with the session's reason
+    std::optional<ResolutionSwitch> switchOnResume;
+
+    // Until the next first frame.
+    bool isRetrying = false;
+    bool switchedLineForError = false;
+    bool hostKnowsOfStall = false;
+    bool pendingResolutionSwitchReport = false;
+    bool pendingPullRestartFirstFrame = false;
+
+    bool vantelMainBackupSwitched = false;
+    int64_t lastVideoRenderTimeMs = 0;  // of the engine that was stopped last
+    int64_t lastAudioRenderTimeMs = 0;
+};
+
+// One opening of the stream, with one engine.
+struct SessionState {
+    bool failed = false;  // the engine has reported its end, and what it says after that doesn't count
+    bool retryOnOtherLine = false;
+    bool showedFirstFrame = false;
+    bool firstAudioFrameReported = false;
+    bool liveVideoRenderStartReported = false;
+
+    struct Stalls {
+        bool isStalling = false;
+        int32_t count = 0;
+        int64_t startTimeMs = 0;
+        int64_t lastDurationMs = 0;
+        int64_t totalTimeMs = 0;
+    } stalls;
+    TesselStallWindowCounter lineSwitchInStall;
+
+    struct Silence {
+        int32_t checks = 0;  // 0 while there is sound
+        int64_t sumDb = 0;
+    } silence;
+
+    // What was done about the loudness that the stream's SEI announces.
+    struct Loudness {
+        bool balance2Applied = false;
+        bool thirdPublishBalanceApplied = false;
+        bool strategy3Started = false;
+        std::array<float, 4> strategy3Values{};  // as the engine has them
+    } loudness;
+};
+
+}  // namespace tesselplayer::orvane

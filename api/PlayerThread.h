@@ -1,0 +1,81 @@
+// A player's thread, and the ways onto it.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <memory>
+
+#include "core/base/TesselCppLooper.h"
+#include "core/base/TesselHandler.h"
+
+namespace tesselplayer::orvane {
+
+inline constexpr int64_t kMsPerSecond = 1000;
+
+// Work that waits for its time. At most one of each is pending.
+enum class Task : int32_t {
+    kAudioMetric,
+    kStatistics,
+    kTallyxFlush,
+    kMuteIssueMonitoring,
+    kTextureRenderFirstFrame,
+    kStatusChanged,
+    kDetectSilenceVoice,
+    kPreIOTimeout,
+    kStallDelayRecovery,
+    kCount,
+};
+
+// Closures may hold plain pointers into the player: close() and drain() see to it that none runs afterwards.
+class PlayerThread final : private base::TesselHandler::Callback {
+public:
+    using Work = std::function<void()>;
+
+    explicit PlayerThread(int32_t playerId);  // with a looper from the pool, unless the settings forbid that
+    ~PlayerThread() override;                 // hands it back
+
+    bool isCurrent() const { return mLooper->isCurrentThread(); }
+    bool isPooled() const { return mIsPooled; }
+    const std::shared_ptr<base::TesselCppLooper>& looper() const { return mLooper; }
+    const std::shared_ptr<base::TesselHandler>& engineHandler() const { return mQxPlayerHandle; }
+
+    // The host's calls, from any thread. On the player's own thread they come from inside a notice, in the
+    // middle of the player's work: what could upset that work is posted even there.
+    void post(Work call);
+    void run(
+        Work call);  // in place on the player's thread, unless it would overtake a call posted from there
+    void send(Work call);  // waits for it; in place on the player's thread
+
+    // What belongs to one opening of the stream: timed tasks, and closures from the engine's threads.
+    void define(Task task, Work work);  // before the first use
+    void schedule(Task task, int64_t delayMs);
+    void runNow(Task task);
+    void cancel(Task task);
+    void postTask(Work work, int64_t delayMs = 0);  // any thread
+    void cancelTasks();
+
+    // The end, on another thread. close() drops all calls and tasks and waits for the last step, while the
+    // engine's notifications still arrive. After drain() the thread runs nothing any more.
+    void close(Work lastStep);
+    void drain();
+
+private:
+    void handleMessage(const base::TesselMessage& message) override;
+    std::shared_ptr<base::TesselHandler> makeHandler(const char* name);
+
+    const int32_t mPlayerId;
+    const bool mIsPooled;
+    std::shared_ptr<base::TesselCppLooper> mLooper;
+    const std::shared_ptr<base::TesselHandler> mTaskHandle = makeHandler("Vq.Task");
+    const std::shared_ptr<base::TesselHandler> mApiHandle = makeHandler("Vq.Media");
+    const std::shared_ptr<base::TesselHandler> mQxPlayerHandle = makeHandler("Vq.QxPlayer");
+    const std::shared_ptr<base::TesselHandler> mCloseHandle = makeHandler("Vq.Close");
+
+    std::array<Work, static_cast<size_t>(Task::kCount)> mTasks;
+    int32_t mCallsPostedFromNotices = 0;  // that haven't run yet; the player's thread only
+    std::atomic<bool> mClosed = false;
+};
+
+}  // namespace tesselplayer::orvane

@@ -1,0 +1,210 @@
+#include "api/Recovery.h"
+
+#include <algorithm>
+#include <cinttypes>
+#include <initializer_list>
+#include <utility>
+
+#include "api/PublicChoices.h"
+#include "api/ReportCodes.h"
+#include "module/net/TesselFerrio.h"
+#include "module/net/TesselNodeRedirect.h"
+#include "runtime/engine/numbers/Error.h"
+
+namespace tesselplayer::orvane {
+
+using namespace module;
+using namespace base;
+namespace error = com::zq::qxm::error;
+
+namespace {
+
+bool isAmong(int64_t code, std::initializer_list<int32_t> codes) {
+    return std::ranges::find(codes, code) != codes.end();
+}
+
+}  // namespace
+
+// False when nothing is to be done now: an engine fails once, and a paused player waits for the host.
+bool Recovery::takeFailure() {
+    if (std::exchange(mPlayer.session.failed, true)) return false;
+    mPlayer.facts.renderStarted = false;
+    if (mPlayer.play.paused && !mPlayer.play.reopenOnResume) mPlayer.play.reopenOnResume = kReasonRetryReset;
+    return !mPlayer.play.paused;
+}
+
+void Recovery::onCompleted() {
+    TESSEL_LOGI(mPlayer.id, "onCompleted player: %p", mPlayer.mediaPlayerId());
+    if (!takeFailure()) return;
+    mPlayer.reportPlayerError(OrvaneError(OrvaneErrorCodeStream));
+    if (mSwitcher.isSupportSwitchMainAndBackup() && tryOtherLine("onCompleted")) return;
+    mPlayer.retry->onError(
+        {TesselErrorRecord::kStreamDryUp, "live stream dry up, push stream may occur error"},
+        mPlayer.play.showedFirstFrame);
+}
+
+void Recovery::onError(int64_t code, int64_t detail) {
+    TESSEL_LOGE(mPlayer.id,
+                "level: %s, resolution: %s, format: %s, what: %" PRId64 ", extra: %" PRId64 ", url: %s",
+                mPlayer.levelName(), mPlayer.resolutionName(), mPlayer.formatName(), code, detail,
+                TesselURL::withoutCredentials(mPlayer.bundle()->play.address.requestUrl).c_str());
+    if (!takeFailure()) return;
+    mPlayer.bundle()->play.startUp.prepareErrorCode = kPrepareEngineFailed;
+    if (mPlayer.format() == TesselFormat::VANTEL) noteRealTimeError(code);
+    const auto subCode = static_cast<int32_t>(code);
+    mPlayer.reportPlayerError(
+        {subCode == OrvaneError::kNoSubCode ? OrvaneErrorCodeGeneral : classifyPlayerError(code), subCode});
+
+    forgetRedirectToIPv6();
+    if (avoidCodec(code)) return;
+    considerOrigin(code);
+    if (!mPlayer.state.backupToOrigin && mSwitcher.isSupportSwitchMainAndBackup() &&
+        maySwitchLineInThisFormat() && tryOtherLine("onError")) {
+        return;
+    }
+    const auto extra =
+        TesselJSONObject().put("internalCode", code).put("internalExtra", detail).put("playerType", 0);
+    mPlayer.retry->onError({TesselErrorRecord::kPlayerError, "player on error", extra},
+                           mPlayer.play.showedFirstFrame);
+}
+
+void Recovery::noteRealTimeError(int64_t code) {
+    if (code == error::kRtcFatal) TesselConfig::setRTSFatalErrorHappens(true);
+    if (code == error::kRtcHardwareDecodeFailed) mPlayer.noteHardwareDecodeError();
+    mPlayer.ferrio().onRtsError(code);
+}
+
+void Recovery::forgetRedirectToIPv6() {
+    const TesselURLInfo& url = mPlayer.urlInfo();
+    if (mPlayer.settings()->UseRedirected == 1 &&
+        mPlayer.bundle()->play.address.useRedirectedIp == TesselNodeRedirect::kUsable &&
+        TesselUtils::isIPv6(url.getIp())) {
+        TesselNodeRedirect::getInstance().removeRedirectInfo(url.getOriginUrl(), url.getHost());
+    }
+}
+
+bool Recovery::avoidCodec(int64_t code) {
+    if (code == error::kVideoDecodeFailed && mSwitcher.vvrixDegradeHevrix()) {
+        TESSEL_LOGI(mPlayer.id, "vvrix degrade hevrix");
+        mPlayer.bundle()->play.video.vvrixDegradeHevrix = 1;
+        return true;
+    }
+    if (isAmong(code, {error::kStartFailed, error::kAudioDecoderOpenFailed, error::kVideoDecodeFailed,
+                       error::kDecoderFailed}) &&
+        mPlayer.streamInfo().isSDKParamFlagSet(mPlayer.resolution(), mPlayer.level()) &&
+        mSwitcher.hdrDegradeResolution()) {
+        TESSEL_LOGI(mPlayer.id, "hdr degrade");
+        mPlayer.bundle()->play.video.fallbackFromHdrToSdr = 1;
+        return true;
+    }
+    return false;
+}
+
+// A transcoded stream that is damaged or missing may still be whole as it was published.
+void Recovery::considerOrigin(int64_t code) {
+    const auto settings = mPlayer.settings();
+    if (code == error::kAudioDecodeFailed && settings->EnableBackupResOnDecodeError == 1 &&
+        mPlayer.state.mainBackupSwitchCount == 0 && mSwitcher.isSupportSwitchMainAndBackup()) {
+        TESSEL_LOGI(mPlayer.id, "try backup first because of decode error, code: %" PRId64, code);
+        return;
+    }
+    if (settings->EnableBackupOriginInDecodeError == 1 && mPlayer.resolution() != TesselResolution::ORIGIN &&
+        isAmong(code, {error::kAudioDecodeFailed, error::kHttpBadRequest, error::kHttpUnauthorized,
+                       error::kHttpForbidden, error::kHttpNotFound, error::kHttpOtherClientError,
+                       error::kHttpServerError, error::kHttpContentTypeInvalid})) {
+        TESSEL_LOGI(mPlayer.id, "switch to origin because of decode error, code: %" PRId64, code);
+        mPlayer.bundle()->play.address.backupToOrigin = 1;
+        mPlayer.state.backupToOrigin = true;
+    }
+}
+
+// A real-time stream gets one switch at most; after that it falls back to FLV.
+bool Recovery::maySwitchLineInThisFormat() {
+    const bool isEnabled = mPlayer.format() != TesselFormat::VANTEL ||
+                           (mPlayer.settings()->vantelConfig.EnableMainBackup == 1 &&
+                            !std::exchange(mPlayer.play.vantelMainBackupSwitched, true));
+    TESSEL_LOGD(mPlayer.id, "format: %s, %s switch main and backup stream", mPlayer.formatName(),
+                isEnabled ? "enable" : "disable");
+    return isEnabled;
+}
+
+// The first failure takes the other line at once. If that one fails too before it shows a frame, the retry
+// processor sets the pace and the limit, and its retries take the lines in turn.
+bool Recovery::tryOtherLine(const char* callApi) {
+    if (!mSwitcher.hasOtherLine()) return false;
+    if (std::exchange(mPlayer.play.switchedLineForError, true)) {
+        mPlayer.session.retryOnOtherLine = true;
+        return false;
+    }
+    return mSwitcher.switchMainBackup(callApi, OrvaneErrorCodeGeneral);
+}
+
+void Recovery::retry(const char* callApi, OrvaneSessionReason reason) {
+    if (std::exchange(mPlayer.session.retryOnOtherLine, false) &&
+        mSwitcher.switchMainBackup(callApi, OrvaneErrorCodeGeneral, StreamSwitcher::Retries::kKeep)) {
+        return;
+    }
+    mControl.reopen(callApi, reason, [this] {
+        if (mPlayer.state.backupToOrigin) mPlayer.config->setResolution(TesselResolution::ORIGIN, false);
+    });
+}
+
+void Recovery::onRetryResetPlayer(bool) { retry("onRetryResetPlayer", kReasonRetryReset); }
+
+void Recovery::onRetryNextPlayURL() { retry("onRetryNextPlayURL", kReasonNextUrl); }
+
+void Recovery::onSwitchNetwork() { mControl.reopen("onSwitchNetwork", kReasonNetworkSwitch); }
+
+// The open that a degrade leads to sets the timer for the next one.
+void Recovery::onRetryResolutionDegrade(bool alreadyDegraded) {
+    if (mPlayer.play.paused || (mPlayer.play.isRetrying && !alreadyDegraded)) {
+        mPlayer.retry->startResolutionDegrade();
+    } else {
+        mSwitcher.degradeResolution();
+    }
+}
+
+void Recovery::onRetryReportOutside(const TesselErrorRecord&) {
+    mPlayer.retry->reset();
+    mPlayer.reportPlayerError(OrvaneError(OrvaneErrorCodeGivenUp));
+}
+
+void Recovery::onTavroFallBack() {
+    enum FallbackType : int32_t { kNone, kBeforeFirstFrame, kAfterFirstFrame };
+    {
+        const auto report = mPlayer.bundle();
+        auto& rtc = report->play.rtc;
+        rtc.playFallback = 1;
+        rtc.fallbackBeginTime = TesselTime::currentTimeMs();
+        if (rtc.fallbackEndTime < 1) rtc.fallbackEndTime = rtc.fallbackBeginTime;
+        if (rtc.fallbackType == kNone)
+            rtc.fallbackType = mPlayer.play.showedFirstFrame ? kAfterFirstFrame : kBeforeFirstFrame;
+        if (!mPlayer.play.showedFirstFrame) rtc.enableMiniSdp = rtc.enableRtsQuic = 0;
+        report->play.ferrio.demuxer = report->play.ferrio.tavroOllen = 0;
+    }
+    mControl.reopen("onTavroFallBack", kReasonTavroFallback,
+                    [this] { mPlayer.config->setFormat(TesselFormat::FLV, false); });
+}
+
+void Recovery::onRetryStarted() { mPlayer.reportStallStart(); }
+
+void Recovery::onToMuchRetry() {
+    mPlayer.bundle()->addNetworkQualityBehavior(OrvaneErrorCodeTooManyRetries);
+    mPlayer.observer->onRetryExhausted(mPlayer.owner, OrvaneErrorCodeTooManyRetries, "to_much_retry");
+}
+
+void Recovery::onSwitchLine(const TesselErrorRecord& error) {
+    // Two dead lines must not start each other's count anew for ever.
+    using Retries = StreamSwitcher::Retries;
+    const Retries retries =
+        std::exchange(mPlayer.play.switchedLineForError, true) ? Retries::kKeep : Retries::kReset;
+    if (mSwitcher.switchMainBackup("onSwitchLine", OrvaneErrorCodeLineRetried, retries)) {
+        TESSEL_LOGI(mPlayer.id, "switch MainBackup success");
+        return;
+    }
+    TESSEL_LOGW(mPlayer.id, "switch MainBackup failed");
+    mPlayer.retry->setLineSwitchConfig({});
+    mPlayer.thread.postTask([this, error] { mPlayer.retry->onError(error, mPlayer.play.showedFirstFrame); });
+}
+
+}  // namespace tesselplayer::orvane

@@ -1,0 +1,58 @@
+// Moves a play to another resolution or to the other line. Each move is a stop and a new open.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+
+#include "api/PlayControl.h"
+#include "api/PlayerContext.h"
+
+namespace tesselplayer::orvane {
+
+// On the player's thread. The operations that answer say whether they have switched.
+class StreamSwitcher {
+public:
+    // Whether the retry processor starts counting anew on the other line.
+    enum class Retries { kReset, kKeep };
+
+    StreamSwitcher(PlayerContext& player, PlayControl& control) : mPlayer(player), mControl(control) {}
+
+    // What the host asks.
+    OrvaneSupportResolutionSwitchError check(OrvaneResolution resolution,
+                                             OrvaneResolutionSwitchMethod method) const;  // any thread
+    void switchResolution(const PlayState::ResolutionSwitch& request);
+    bool resumeWithSwitch();  // one that was left for the end of the pause
+
+    // Ways around trouble.
+    bool degradeResolution();
+    bool hdrDegradeResolution();
+    bool vvrixDegradeHevrix();
+    void doAbrDegradeResolution();  // leaves it to the engine
+
+    bool isSupportSwitchMainAndBackup() const;
+    bool hasOtherLine() const;
+    bool switchMainBackup(const char* callApi, OrvaneErrorCode reason, Retries retries = Retries::kReset);
+
+    // The resolution that the player left for the origin after an error, to go back to on another server.
+    std::optional<module::TesselResolution> resolutionBeforeOrigin() const;
+    void reportSwitchUrl(module::TesselResolution resolution, module::TesselLevel level,
+                         const std::string& reason, int32_t code);
+
+private:
+    using Filter = std::function<bool(module::TesselResolution)>;
+
+    void switchResolutionInternal(const PlayState::ResolutionSwitch& request);
+    void doReplaySwitchResolution(module::TesselResolution to, OrvaneSessionReason reason);
+    std::optional<module::TesselResolution> findLower(const Filter& isSuitable) const;
+    bool has(module::TesselResolution resolution) const;  // on either line
+
+    PlayerContext& mPlayer;
+    PlayControl& mControl;
+    module::TesselFormat mFormatBeforeAudioOnly = module::TesselFormat::NONE;
+};
+
+// Whether a switch that the player makes by itself may end there: not at sound only, nor at md.
+bool isFallbackResolution(module::TesselResolution resolution);
+
+}  // namespace tesselplayer::orvane
