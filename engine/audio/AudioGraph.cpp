@@ -1,6 +1,5 @@
 #include "engine/audio/AudioGraph.h"
 
-#include <algorithm>
 #include <cmath>
 #include <cstring>
 
@@ -11,7 +10,6 @@ namespace com::zq::qxm::player {
 namespace {
 
 constexpr char kLogFile[] = "audio_graph";
-constexpr int32_t kDefaultBuffers = 8, kMinBuffers = 3, kMaxBuffers = 1024;
 
 // The rate stays: where the device has another one, the voice's sound system converts it.
 AudioFormat outputFor(const AudioFormat& in) {
@@ -22,9 +20,8 @@ AudioFormat outputFor(const AudioFormat& in) {
 
 AudioGraph::AudioGraph(const NodeContext& context)
     : AVGraph(node::kAudioGraph, "AGrap2", context),
-      mPreprocessFilter(*this, kDefaultBuffers),
-      mFilter(*this, std::clamp(configInt(option::kResetAudioGraphCacheSize, kDefaultBuffers), kMinBuffers,
-                                kMaxBuffers)),
+      mPreprocessFilter(*this, mMaxQueued),
+      mFilter(*this, mMaxQueued),
       mEnableFixPtsShift(panelInt(option::kFixSpeedFilterPtsShift) == 1),
       mEffects(*this),
       mHostProcessor(*mPanel),
@@ -90,7 +87,7 @@ void AudioGraph::setSpeed(float speed) {
     if (speed > 0 && std::isfinite(speed)) mSpeed = speed;
 }
 
-bool AudioGraph::checkBuffer(AVBuffer* buffer) {
+void AudioGraph::checkBuffer(AVBuffer* buffer) {
     switch (packCode(*buffer)) {
         case pack::kParameter:
             checkParameterBuffer(*buffer);
@@ -108,7 +105,6 @@ bool AudioGraph::checkBuffer(AVBuffer* buffer) {
             return AVGraph::checkBuffer(buffer);
     }
     buffer->release();
-    return true;
 }
 
 void AudioGraph::checkParameterBuffer(AVBuffer& parameter) {

@@ -50,7 +50,7 @@ private:
 
     void interrupt() override;
     bool isNodeRemovalSupported() override;
-    bool checkBuffer(AVBuffer* buffer) override;
+    void checkBuffer(AVBuffer* buffer) override;
     bool dataProcessing(AVBuffer* frame) override;
     void stopModule() override;
 

@@ -47,7 +47,6 @@ int32_t AudioOutlet::stop() {
 
 void AudioOutlet::interrupt() {
     writeToVoice(pack::kPause);
-    writeUpstream(pack::kStopSignal);
     wakeUp();
 }
 

@@ -64,6 +64,7 @@ private:
     void closeDevice(bool force = false);
 
     bool admit(AVBuffer& frame, int32_t serial);
+    void waitForSeekPack(int32_t serial);
     void waitForVideo();
     void waitForStartPlaySync();
     void checkLoopEnd(int64_t ptsMs);
@@ -94,6 +95,7 @@ private:
         int64_t lastWriteMs = -1;    // monotonic
         int64_t deviceRetryMs = 0;   // when the device is tried again
         int64_t missingAudioMs = 0;  // of the least that a stream is to last
+        bool isPastLoopEnd = false;  // nothing is played until the player's seek
         bool hasWaitedForStart = false;
         bool hasReportedNoDevice = false;
     } mRun;

@@ -16,7 +16,6 @@ constexpr int32_t kBackOffStepMs = 50, kMaxBackOffMs = 200;
 constexpr int64_t kMaxWaitForVideoMs = 3000;
 constexpr int64_t kPollMs = 10;          // for what no event announces
 constexpr int64_t kPlayOutSliceMs = 30;  // also the longest rest after a failed write
-constexpr int32_t kPastLoopEnd = -2;     // a serial that no frame has
 
 }  // namespace
 
@@ -24,7 +23,6 @@ int AudioOutlet::process() {
     AV_LOG(2, this, "------------->audio outlet prepareModule started.<-----------------");
     mRun = {.missingAudioMs = configInt(option::kMinAudioDuration)};
     mLastRenderTimeMs = -1;
-    writeUpstream(pack::kModulePrepared);
 
     while (isRunning()) {
         AVBuffer* buffer = getNextFrame();
@@ -71,6 +69,7 @@ AVOutlet::Check AudioOutlet::checkBuffer(AVBuffer* buffer) {
 AVOutlet::Check AudioOutlet::checkEnd(AVBuffer* pack) {
     const bool endsLoop = pack->getIntValue(key::kEndCode, -1) == kEndOfLoop;
     const int32_t serial = pack->getIntValue(key::kSerial, mSerial);
+    waitForSeekPack(serial);
     if (pack->getIntValue(key::kEndExpired, 0) || !isCurrent(serial)) {
         pack->release();
         return kHandled;
@@ -223,6 +222,8 @@ void AudioOutlet::render(AVBuffer* frame) {
 // Waits until the frame may be played; false when it never will be.
 bool AudioOutlet::admit(AVBuffer& frame, int32_t serial) {
     if (mFirstRenderTimeMs <= 0) waitForVideo();
+    waitForSeekPack(serial);
+    if (mRun.isPastLoopEnd && serial == mRun.serial) return false;
     if (!isCurrent(serial) || AudioFormat::of(frame).bytesPerSecond() <= 0) return false;
     setFormat(frame);
     keepDeviceOpen();
@@ -231,6 +232,7 @@ bool AudioOutlet::admit(AVBuffer& frame, int32_t serial) {
     if (!isCurrent(serial)) return false;
 
     if (const int32_t previous = std::exchange(mRun.serial, serial); previous != serial) {
+        mRun.isPastLoopEnd = false;
         mClockDriver.restart();
         mMeters.restartSilenceCheck();
         if (previous != -1) mDropPolicy.onSeek();
@@ -240,6 +242,11 @@ bool AudioOutlet::admit(AVBuffer& frame, int32_t serial) {
         seekComplete();
     }
     return true;
+}
+
+// What follows a seek can overtake the pack that announces it.
+void AudioOutlet::waitForSeekPack(int32_t serial) {
+    while (isRunning() && serial > mSerial) waitForWake();
 }
 
 void AudioOutlet::waitForVideo() {
@@ -269,7 +276,7 @@ void AudioOutlet::checkLoopEnd(int64_t ptsMs) {
     if (endMs == 0 || ptsMs <= int64_t{endMs} + askVoice(key::kAudioLatency, 0)) return;
     if (configInt(option::kNotifyLoopEnd)) {
         if (mUpstreamPad->getIntValue(key::kLooping, 0) == 0) return;
-        mSerial = kPastLoopEnd;  // until the player's seek
+        mRun.isPastLoopEnd = true;
     } else if (const int32_t loops = panelInt(option::kLoopCount);
                loops > 0 && mUpstreamPad->getIntValue(key::kLoopsDone, 0) >= loops) {
         return;

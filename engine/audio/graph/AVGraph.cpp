@@ -1,6 +1,8 @@
 #include "engine/audio/graph/AVGraph.h"
 
-#include "engine/player/AVOutlet.h"
+#include <algorithm>
+
+#include "engine/player/AVSetting.h"
 #include "runtime/engine/AVCtlPack.h"
 
 namespace com::zq::qxm::player {
@@ -10,12 +12,14 @@ namespace {
 constexpr char kLogFile[] = "av_graph";
 constexpr int32_t kOmitThread = 2;
 constexpr int32_t kFullQueue = 3;
-constexpr int32_t kPipelineErrorCategory = 6;
+constexpr int32_t kDefaultMaxQueued = 8, kLargestMaxQueued = 1024;
 
 }  // namespace
 
 AVGraph::AVGraph(int32_t id, const char* threadName, const NodeContext& context)
     : AVNode(id, kAudioGraph, threadName, context),
+      mMaxQueued(std::clamp(configInt(option::kResetAudioGraphCacheSize, kDefaultMaxQueued), kFullQueue,
+                            kLargestMaxQueued)),
       mEnableThreadOmitting(configInt(option::kOmitAudioGraphThread) == kOmitThread) {}
 
 int32_t AVGraph::createPads() {
@@ -28,6 +32,7 @@ int32_t AVGraph::start() {
     if (isRunning()) return 0;
     waitForThread();
     mProcessTimeMs = mProcessCount = 0;
+    mQueue.clear();
     mQueue.start();
     beginRun();
     setState(kStarted);
@@ -46,13 +51,17 @@ int32_t AVGraph::stop() {
 void AVGraph::interrupt() {
     mQueue.stopAll();
     wakeUp();
-    writeUpstream(pack::kStopSignal);
 }
 
 int AVGraph::process() {
     while (mDynamicallyAdded && !mHasBeenRead && isRunning()) waitForWake();
     prepareModule();
-    while (isRunning() && processNext()) {
+    while (isRunning()) {
+        if (queuedCount() >= mMaxQueued) {
+            waitForWake();
+        } else if (!processNext()) {
+            break;
+        }
     }
     endRun();
     stopModule();
@@ -75,13 +84,13 @@ void AVGraph::prepareModule() {
     AV_LOG(2, this, "--------------->start audio out module<----------------");
     mModulePrepared = true;
     // The stream's parameter has passed before an inserted graph was there.
-    writeUpstream(mDynamicallyAdded ? pack::kResendAudioParameter : pack::kModulePrepared);
+    AVCtlPack0 resend(pack::kResendAudioParameter);
+    if (mDynamicallyAdded) mUpstreamPad->writeLinked(&resend);
 }
 
 void AVGraph::stopModule() {
     mModulePrepared = false;
     mDynamicallyAdded = false;
-    writeUpstream(pack::kModuleStopped);
     AV_LOG(2, this, "--------------->end audio out module<----------------");
 }
 
@@ -93,8 +102,9 @@ bool AVGraph::processNext() {
     const int64_t startMs = av_gettime_ms();
     bool goesOn = true;
     if (buffer->kind() == AVBuffer::kControl) {
-        goesOn = checkBuffer(buffer);
-    } else if (buffer->getIntValue(key::kSerial, -1) == mSerial) {
+        checkBuffer(buffer);
+    } else if (buffer->getIntValue(key::kSerial, -1) >=
+               mSerial) {  // the frames of a seek may come before its pack
         goesOn = dataProcessing(buffer);
     } else {
         buffer->release();
@@ -104,20 +114,10 @@ bool AVGraph::processNext() {
     return goesOn;
 }
 
-bool AVGraph::checkBuffer(AVBuffer* buffer) {
-    const int32_t code = packCode(*buffer);
-    const bool isEnd = code == pack::kEnd;
-    const bool isStale =
-        (isEnd || code == pack::kBlank) && buffer->getIntValue(key::kSerial, mSerial) != mSerial;
-    if (code == pack::kWillClose) write(buffer);
-    if (code == pack::kWillClose || isStale || (isEnd && buffer->getIntValue(key::kEndExpired, 0))) {
-        buffer->release();
-        return true;
-    }
-    if (isEnd) AV_LOG(2, this, "eof out");
-    const bool goesOn = !isEnd || buffer->getIntValue(key::kEndCode, -1) == AVOutlet::kEndOfLoop;
+// The graph outlasts the end of the stream: a seek may follow while the outlet plays what is queued.
+void AVGraph::checkBuffer(AVBuffer* buffer) {
+    if (packCode(*buffer) == pack::kEnd) AV_LOG(2, this, "eof out");
     pushOutBuffer(buffer);
-    return goesOn;
 }
 
 int32_t AVGraph::read(AVBuffer** out, uint32_t key) {
@@ -125,17 +125,14 @@ int32_t AVGraph::read(AVBuffer** out, uint32_t key) {
     if (!mHasBeenRead.exchange(true)) wakeUp();
     if (mEnableThreadOmitting && !mRemoved) processUntilQueued();
     if (isRunning() || getState() == kEnded) *out = mQueue.popTimed(static_cast<int>(keyId(key)));
-    // The reader is to ask again, and reaches the node above then.
+    wakeUp();  // there is room
+               // The reader is to ask again, and reaches the node above then.
     if (!*out && mRemoved) *out = new AVCtlPack0(pack::kWakeUp);
     return *out ? 0 : -1;
 }
 
 int32_t AVGraph::write(AVBuffer* buffer) {
     switch (packCode(*buffer)) {
-        case pack::kStopSignal: {  // the node below is stopping, and may be waiting in read()
-            AVCtlPack0 signal(pack::kWillClose);
-            return AVNode::write(&signal);
-        }
         case pack::kModuleStopped:
             if (mEnableThreadOmitting && mModulePrepared) stopModule();
             return 0;
@@ -207,12 +204,7 @@ int64_t AVGraph::getInt64Value(uint32_t key, int64_t defaultValue) {
 
 void AVGraph::notifyOutFail(int32_t error) {
     AV_NODE_ERROR("open %s out error!", isAudioKind() ? "audio" : "video");
-    post(MessageKind::kError, error, kPipelineErrorCategory);
-}
-
-void AVGraph::writeUpstream(int32_t code) {
-    AVCtlPack0 pack(code);
-    if (mUpstreamPad) mUpstreamPad->writeLinked(&pack);
+    post(MessageKind::kError, error, failure::kStop);
 }
 
 int32_t AVGraph::queuedCount() {

@@ -18,7 +18,7 @@ public:
     int32_t stop() override;
     int process() override;
 
-    // -1 when nothing came in time, after the end of the stream and once the node is told to stop.
+    // -1 when nothing came in time, after a failure and once the node is told to stop.
     int32_t read(AVBuffer** out, uint32_t key) override;
     int32_t write(AVBuffer* buffer) override;
     int32_t dataPushed(const Pad&, AVBuffer* buffer) override;  // takes parameters, ahead of what it pulls
@@ -35,22 +35,22 @@ protected:
 
     virtual bool isNodeRemovalSupported() = 0;
 
-    // On the graph's thread. Both take the buffer, and answer false when the stream can't go on.
-    virtual bool dataProcessing(AVBuffer* frame) = 0;  // a frame of the current serial
-    virtual bool checkBuffer(AVBuffer* buffer);        // anything but a frame
-    virtual void prepareModule();
+    // On the graph's thread. The first two take the buffer.
+    virtual bool dataProcessing(AVBuffer* frame) = 0;  // false when the stream can't go on
+    virtual void checkBuffer(AVBuffer* buffer);        // anything but a frame
     virtual void stopModule();
 
     void pushOutBuffer(AVBuffer* buffer) { mQueue.pushBackAndSignal(buffer); }
     void notifyOutFail(int32_t error);
 
+    const int32_t mMaxQueued;
     int64_t mFilterWaitMs = 0;  // spent waiting for the node below, which isn't the graph's own cost
 
 private:
     bool processNext();
     void processUntilQueued();
     void endRun();
-    void writeUpstream(int32_t code);
+    void prepareModule();
     int32_t queuedCount();
 
     const bool mEnableThreadOmitting;
