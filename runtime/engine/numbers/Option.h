@@ -31,6 +31,7 @@ enum : uint32_t {
     kPlayLogInfo = 16002,  // string
     kAudioDetectResult = 16003,  // string metric
     kAudioTrackEnableOption = 18000,  // int
+    kInterfaceLevel = 18001,  // int: a constant
     kAudioCodecId = 18007,  // int
     kAudioCodecProfile = 18008,  // int
     kAudioDecoderDbValue = 18810,  // int
@@ -43,6 +44,7 @@ enum : uint32_t {
     kDataspace = 18830,  // int
     kGetAudioCodecName = 18833,  // int
     kGetDropCount = 18836,  // int
+    kEngineGeneration = 18838,  // int: a constant
     kGetVideoCodecName = 18843,  // int
     kHttp2ContextStartCost = 18845,  // int
     kIsTooLargeAvDiff = 18849,  // int
@@ -67,6 +69,7 @@ enum : uint32_t {
     kAudioWaterMarkInitOk = 18883,  // int
     kAudioOutputDeviceType = 18884,  // int
     kQxapAudioEffectType = 18885,  // int
+    kDataConsumerState = 18889,  // int
     kBandwidthEstimationSamplesStandardDeviation = 19002,  // float
     kEstimatedBandwidthAverage = 19003,  // float
     kEstimatedBandwidthInBitsPerSecond = 19004,  // float
@@ -616,6 +619,7 @@ enum : uint32_t {
     kRestartVoiceOnFailure = 43001,  // int
     kDesiredRenderType = 43100,  // int
     kEnableOpenOtherCodec = 43103,  // int
+    kFacadePlayer = 43105,  // int: set on every player that the facade makes
     kEnableQxapAudioEffect = 43201,  // int
     kEnableQxapGainVolume = 43202,  // int
     kEnableSonexaEldrune = 43206,  // int
