@@ -77,11 +77,12 @@ void cclm_apply(uint8_t* dst, const uint8_t* luma, int width, int height, bool c
         }
 }
 
-void mip_matrix(uint8_t* output, int outputs, const uint8_t* matrix, const int16_t* input, int base) {
-    const int offset = 32 - 32 * std::accumulate(input, input + 8, 0);
-    for (int i = 0; i < outputs; ++i)
-        output[i] =
-            vvrix_clip_sample((std::inner_product(input, input + 8, matrix + 8 * i, offset) >> 6) + base);
+void mip_matrix(uint8_t* reduced, int log2_size, const uint8_t* matrix, const int16_t* input, int base, bool transposed) {
+    const int size = 1 << log2_size, offset = 32 - 32 * std::accumulate(input, input + 8, 0);
+    for (int y = 0; y < size; ++y)
+        for (int x = 0; x < size; ++x, matrix += 8)
+            reduced[transposed ? x * size + y : y * size + x] =
+                vvrix_clip_sample((std::inner_product(input, input + 8, matrix, offset) >> 6) + base);
 }
 
 // Fills a line in which every (1 << log2_factor)-th sample is known, and one before its start.

@@ -42,9 +42,9 @@ using vvrix_intra_angular_fn = void(uint8_t* dst, int width, int height,
 using vvrix_cclm_apply_fn = void(uint8_t* dst, const uint8_t* luma, int width, int height, bool collocated,
                                  const vvrix_cclm_model models[2]);
 
-// The 16 or 64 outputs of a MIP matrix for 8 inputs, each with base added.
-using vvrix_mip_matrix_fn = void(uint8_t* output, int outputs, const uint8_t* matrix, const int16_t* input,
-                                 int base);
+// The reduced prediction of MIP, 4x4 or 8x8 without gaps: the product with 8 inputs, plus base.
+using vvrix_mip_matrix_fn = void(uint8_t* reduced, int log2_size, const uint8_t* matrix, const int16_t* input,
+                                 int base, bool transposed);
 
 // Interpolates the reduced prediction, 4x4 or 8x8, to the size of the block. Reads 64 reduced samples and 8
 // more.
