@@ -22,7 +22,7 @@ struct vvrix_cu_traits {
     bool skip : 1, mip : 1, isp : 1, six_parameters : 1;
     uint8_t intra_mode;  // planar with MIP and in CUs that are not intra
     uint8_t qp;
-    uint8_t column : 5;  // of the CU's corner in its CTU's grid
+    uint8_t column : 5;          // of the CU's corner in its CTU's grid
     bool strong : 1, bdpcm : 1;  // for deblocking; strong is intra or CIIP
     uint8_t row;
 
@@ -31,7 +31,7 @@ struct vvrix_cu_traits {
     uint8_t length_x : 3, length_y : 3;  // how far a filter may reach into it from its edges
 };
 
-struct alignas(32) vvrix_cu_info {
+struct alignas(16) vvrix_cu_info {
     vvrix_motion motion;
     // By list, the POC distance to the reference or 0. Unlike ref_idx it means the same in every slice.
     int16_t distance[2];
