@@ -1,0 +1,1 @@
+"""Parts of the benchmarks that play live streams and judge by the screen and the sound."""

@@ -1,0 +1,175 @@
+#!/usr/bin/env python3
+"""Runs orvane-play, ffplay and mpv in turn against the test origin, and prints one table.
+
+    scripts/build && bench/live_play.py
+
+It judges by the screen (Xvfb) and the sound (a PulseAudio null sink), not by what a player says of itself. Streams
+have 30 pictures a second and a key frame every 2 s, and are joined 1 s after one. It takes about five minutes for
+each player, and wants an idle machine.
+"""
+import argparse
+import contextlib
+import statistics
+import sys
+import time
+
+from live import clips, stage
+
+JOIN_SECONDS = 1
+
+
+def orvane(width, height, url, backup):
+    return [stage.PROGRAMS / "orvane-play", "--geometry", f"{width}x{height}",
+            *(["--backup", backup] if backup else []), url]
+
+
+def ffplay(width, height, url, _backup):
+    return ["ffplay", "-v", "quiet", "-noborder", "-left", 0, "-top", 0, "-x", width, "-y", height, url]
+
+
+def mpv(width, height, url, backup):
+    return ["mpv", "--no-config", "--really-quiet", "--no-border", "--osc=no", f"--geometry={width}x{height}+0+0",
+            url, *([backup] if backup else [])]
+
+
+PLAYERS = {"orvane-play": orvane, "ffplay": ffplay, "mpv": mpv}
+
+
+class Play(contextlib.ExitStack):
+    """One player on one clip. It has shown its first picture, if it ever will, when this is made."""
+
+    def __init__(self, theatre, player, clip="h264_720.flv", backup=False):
+        super().__init__()
+        height = int(clip.split("_")[1].split(".")[0])
+        path = ("/live/" if clip.endswith(".flv") else "/file/") + clip
+        self.origin = self.enter_context(stage.Origin("--join-after", 1000 * JOIN_SECONDS))
+        self.viewer = self.enter_context(stage.Viewer(theatre, height, numbered=not clip.startswith("h266")))
+        command = player(height * 16 // 9, height, f"{self.origin.address}/main{path}",
+                         backup and f"{self.origin.address}/backup{path}")
+        self.started = time.monotonic()
+        self.process = self.enter_context(stage.running(command, env=theatre.environment))
+        self.shows = stage.wait_for(lambda: self.viewer.pictures, 6)
+
+    def settle(self):
+        time.sleep(3)
+        return time.monotonic()
+
+    def delay(self):
+        return self.viewer.delay(self.origin.first_request() - JOIN_SECONDS)
+
+    def worst_offset(self, start):
+        return max(self.viewer.sound_offsets(start), key=abs, default=None)
+
+
+def ms(seconds, otherwise="-"):
+    return otherwise if seconds is None else f"{1000 * seconds:.0f} ms"
+
+
+def start_up(play):
+    from_request, from_start = [], []
+    for _ in range(7):
+        with play() as p:
+            from_request.append(p.viewer.pictures[0][0] - p.origin.first_request())
+            from_start.append(p.viewer.pictures[0][0] - p.started)
+    yield "request to first picture", ms(statistics.median(from_request))
+    yield "start of the process to first picture", ms(statistics.median(from_start))
+
+
+def steady(play):
+    with play() as p:
+        start = p.settle()
+        time.sleep(20)
+        yield "pictures missed in 20 s", p.viewer.missed(start)
+        yield "sound after picture, median", ms(statistics.median(p.viewer.sound_offsets(start)))
+        yield "sound after picture, worst", ms(p.worst_offset(start))
+
+
+def cost(play):
+    for codec, clips_to_try in ("H.264", ["h264_1080.flv"]), ("H.265", ["h265_1080.flv", "h265_1080.ts"]):
+        for clip in clips_to_try:
+            with play(clip) as p:
+                if not p.shows:
+                    continue
+                start, before = p.settle(), stage.processor_seconds(p.process)
+                time.sleep(10)
+                used = (stage.processor_seconds(p.process) - before) / (time.monotonic() - start)
+                yield f"processor time, {codec} 1080p", f"{100 * used:.0f} % of a core"
+                yield f"peak memory, {codec} 1080p", f"{stage.status_number(p.process, 'VmHWM') // 1024} MiB"
+                break
+
+
+def new_codecs(play):
+    for codec in "265", "266":
+        with play(f"h{codec}_1080.flv") as p:
+            result = "nothing"
+            if p.shows:
+                start = p.settle()
+                time.sleep(10)
+                times = [when for when, _ in p.viewer.since(start)]
+                result = f"{round((times[-1] - times[0]) * clips.FPS) + 1 - len(times)} missed"
+            yield f"H.{codec} in FLV, 1080p for 10 s", result
+
+
+def faults(play):
+    """Each is a list of commands for the origin, and of seconds to wait."""
+    scripts = {
+        "connection dropped": ["drop", 5],
+        "main line dead, backup alive": ["status /main 404", "drop", 6],
+        "a drop, then 3 s of refusals, 500 and 404":
+            ["refuse", "drop", 1, "status / 500", "accept", 1, "status / 404", 1, "heal", 7],
+        "connection open but silent": ["silence", 10],
+        "time stamps jump an hour ahead": ["shift 3600000", 6],
+        "time stamps jump 30 s back": ["shift 60000", 4, "shift -30000", 6],
+        "garbage between tags": ["garbage", 5],
+    }
+    offsets = []
+    for name, script in scripts.items():
+        with play(backup="backup" in name) as p:
+            start = p.settle()
+            for step in script:
+                time.sleep(step) if isinstance(step, int) else p.origin.tell(step)
+            yield f"{name}: picture stands", ms(p.viewer.longest_standstill(start), "for good")
+            offsets += p.viewer.sound_offsets(time.monotonic() - 3)
+    yield "sound after picture after these faults, worst", ms(max(offsets, key=abs, default=None))
+
+
+def catch_up(play):
+    for name, pace, seconds in ("a stall of 3 s", 0, 3), ("6 s at half pace", 0.5, 6):
+        with play() as p:
+            p.settle()
+            p.origin.tell(f"pace {pace}")
+            time.sleep(seconds)
+            p.origin.tell("pace 1")
+            start = time.monotonic() + 1
+            time.sleep(20)
+            yield f"delay 20 s after {name}", ms(p.delay())
+            pitches = [pitch for when, pitch in p.viewer.stage.beeps if when >= start] or [0]
+            yield f"meanwhile, after {name}: worst offset, pitch of 1000 Hz", \
+                f"{ms(p.worst_offset(start))}, {statistics.median(pitches):.0f} Hz"
+
+
+MEASURES = {measure.__name__: measure for measure in (start_up, steady, cost, new_codecs, faults, catch_up)}
+
+
+def main():
+    parser = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawDescriptionHelpFormatter)
+    parser.add_argument("--players", nargs="+", choices=PLAYERS, default=list(PLAYERS))
+    parser.add_argument("--only", nargs="+", choices=MEASURES, default=list(MEASURES))
+    options = parser.parse_args()
+
+    stage.prepare()
+    rows = {}
+    with stage.Stage() as theatre:
+        for measure in options.only:
+            for name in options.players:
+                for row, value in MEASURES[measure](lambda *a, **k: Play(theatre, PLAYERS[name], *a, **k)):
+                    rows.setdefault(row, {})[name] = value
+                    print(f"{name}: {row}: {value}", file=sys.stderr)
+
+    print("| |", " | ".join(options.players), "|\n|---|" + "---|" * len(options.players))
+    for row, values in rows.items():
+        print(f"| {row} |", " | ".join(str(values.get(name, "-")) for name in options.players), "|")
+
+
+if __name__ == "__main__":
+    main()
