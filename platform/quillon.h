@@ -1,29 +1,48 @@
-// The crash and log reporting library. On this system it keeps the log lines in a file of its own.
+// The crash and log reporting library. On this system it keeps the log lines in a file of its own, and what
+// it would upload in folders beside it, for the host or the user to pass on. It installs no signal handlers
+// and uses no network.
 #pragma once
 
-#include <cstdio>
-#include <memory>
+#include <cstdint>
 #include <mutex>
+#include <optional>
 #include <string>
+
+#include "platform/private_file.h"
 
 enum RIVLOG_LEVEL { RIVLOG_VERBOSE, RIVLOG_DEBUG, RIVLOG_INFO, RIVLOG_WARNING, RIVLOG_ERROR };
 
 namespace quillon {
 
+// Any thread.
 class QuillonWrapperBase {
 public:
-    // Opens "directory/processName.rivlog" for appending and makes the directory when it is missing. Lines
-    // written before, or after a failure, are dropped.
-    bool InitRivlog(const std::string& directory, const std::string& processName);
-    void WriteRivlog(RIVLOG_LEVEL level, const char* tag, const char* message);  // any thread
-
-private:
-    struct CloseFile {
-        void operator()(std::FILE* file) const { std::fclose(file); }
+    struct UploadResult {
+        int32_t fileCount = 0;
+        std::string error;  // empty on success
     };
 
-    std::mutex mMutex;  // guards mFile
-    std::unique_ptr<std::FILE, CloseFile> mFile;
+    // Opens "directory/processName.rivlog" for appending and makes the directory when it is missing. At 16 MB
+    // the file becomes "processName.1.rivlog". Lines written before are dropped.
+    bool InitRivlog(const std::string& directory, const std::string& processName);
+    void WriteRivlog(RIVLOG_LEVEL level, const char* tag, const char* message);
+
+    // From the launch to ExitReport or a normal exit, a marker beside the log holds the process id. One that
+    // is left behind tells of a crash.
+    void LaunchReport();
+    void ExitReport();
+
+    // These move the log into a folder, which keeps its newest ten: the first one only after a crash.
+    void UploadRivlogIfCrashed(const std::string& crashDirectory);
+    UploadResult UploadRivlog(const std::string& outboxDirectory);
+
+private:
+    UploadResult moveLogInto_l(const std::string& directory);
+
+    std::mutex mMutex;  // guards the members below
+    std::string mProcessName;
+    std::string mMarkerPath;
+    std::optional<platform::RollingFile> mFile;
 };
 
 }  // namespace quillon

@@ -15,10 +15,13 @@ bool Quillon::initRivlog(const std::string& directory, const std::string& proces
     return true;
 }
 
+std::shared_ptr<quillon::QuillonWrapperBase> Quillon::getWrapper() {
+    std::lock_guard lock(mMutex);
+    return mWrapper;
+}
+
 void Quillon::writeRivlog(int32_t level, const std::string& tag, const std::string& message) {
-    std::unique_lock lock(mMutex);
-    const auto wrapper = mWrapper;
-    lock.unlock();
+    const auto wrapper = getWrapper();
     if (!wrapper) return;
     const bool isKnown = level >= RIVLOG_VERBOSE && level <= RIVLOG_ERROR;
     wrapper->WriteRivlog(isKnown ? static_cast<RIVLOG_LEVEL>(level) : RIVLOG_DEBUG, tag.c_str(),

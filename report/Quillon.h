@@ -39,7 +39,7 @@ public:
     bool init(const QuillonConfig& config);  // false for an incomplete record; does nothing while it runs
     void uninit();
     void launchReport();
-    void openCloudMessage();
+    void openCloudMessage() {}  // the library has no server on this system to take orders from
 
     // From here on log lines are kept below the directory.
     bool initRivlog(const std::string& directory, const std::string& processName);
@@ -50,7 +50,6 @@ private:
     Quillon() = default;
 
     std::shared_ptr<quillon::QuillonWrapperBase> getWrapper();
-    void scheduleUpload(int64_t intervalMs, int64_t sinceSeconds);
 
     std::mutex mMutex;  // guards mWrapper, not the calls on it
     std::shared_ptr<quillon::QuillonWrapperBase> mWrapper;

@@ -1,30 +1,24 @@
 #include "report/Tallyx.h"
 
-#include <chrono>
-#include <condition_variable>
+#include <atomic>
 #include <mutex>
-#include <optional>
 
 #include "core/base/TesselLogLine.h"
-#include "core/base/TesselTime.h"
 #include "core/base/TesselUtils.h"
+#include "platform/tallyx.h"
 
 namespace tesselplayer::depend {
 
 namespace {
 
-using base::TesselTime;
-using Clock = std::chrono::steady_clock;
-
-constexpr auto kTimeToFindDeviceId = std::chrono::seconds(1);
 constexpr int64_t kDefaultDeviceId = 1234567890;
 
 struct Process {
-    std::mutex mutex;  // guards the members below
-    std::condition_variable deviceIdChanged;
-    std::optional<Clock::time_point> startTime;
-    int64_t appId = 0;
-    int64_t deviceId = 0;
+    std::mutex launchMutex;  // guards isLaunched, and is held while that changes
+    bool isLaunched = false;
+    std::atomic<bool> logsEvents = false;
+    std::atomic<int64_t> appId = 0;
+    std::atomic<int64_t> deviceId = 0;
 };
 
 Process& process() {
@@ -32,54 +26,64 @@ Process& process() {
     return process;
 }
 
+void logTrouble(const std::string& line) { TESSEL_LOGW(nullptr, "Tallyx: %s", line.c_str()); }
+
 }  // namespace
 
 bool Tallyx::init() const {
-    const bool lacksDeviceId = !auto_device_id && device_id == 0;
-    {
-        std::lock_guard lock(process().mutex);
-        if (process().startTime) return true;
-        if (!appid.empty()) {
-            process().appId = base::TesselUtils::toInt64(appid, 0);
-            if (!auto_device_id) process().deviceId = lacksDeviceId ? kDefaultDeviceId : device_id;
-            process().startTime = Clock::now();
-        }
-    }
-    if (appid.empty()) {
+    TESSEL_LOGI(nullptr, "Tallyx init, config: %s", buildConfig().c_str());
+    std::lock_guard launchLock(process().launchMutex);
+    if (process().isLaunched) return true;
+    if (uid.empty() || appid.empty() || channel.empty() || db_dir.empty()) {
         TESSEL_LOGW(nullptr, "Tallyx init failed, config is empty");
         return false;
     }
-    if (lacksDeviceId) TESSEL_LOGE(nullptr, "input did illegal, use default deviceID 1234567890");
+
+    tallyx::Settings settings{db_dir, custom_header, 0, &Tallyx::onDeviceIDUpdate, &logTrouble};
+    settings.header.insert(
+        {{"app_id", appid}, {"channel", channel}, {"user_unique_id", uid}, {"pc_uuid", uid}});
+    if (!app_version.empty()) settings.header.emplace("app_version", app_version);
+    if (!auto_device_id) {
+        if (device_id == 0) TESSEL_LOGE(nullptr, "input did illegal, use default deviceID 1234567890");
+        process().deviceId = settings.deviceId = device_id != 0 ? device_id : kDefaultDeviceId;
+    }
+    if (const int64_t number = base::TesselUtils::toInt64(appid, 0)) process().appId = number;
+    process().logsEvents = log_enabled;
+    tallyx::Tallyx_launch(settings);
+    process().isLaunched = true;
     return true;
 }
 
+std::string Tallyx::buildConfig() const {
+    std::string text = "host: " + host + ", appid: " + appid + ", channel: " + channel +
+                       ", db_dir: " + db_dir + ", custom_header: ";
+    for (const auto& [key, value] : custom_header) text += key + ": " + value + ", ";
+    return text;
+}
+
+void Tallyx::uninit() {
+    std::lock_guard lock(process().launchMutex);
+    process().isLaunched = false;
+    tallyx::Tallyx_terminate();
+}
+
+void Tallyx::onEvent(const std::string& name, const std::string& parameters) {
+    if (process().logsEvents)
+        TESSEL_LOGD(nullptr, "Tallyx onEvent %s, %zu bytes", name.c_str(), parameters.size());
+    tallyx::Tallyx_onEvent(name, parameters);
+}
+
 void Tallyx::onDeviceIDUpdate(int64_t deviceId) {
-    TESSEL_LOGD(nullptr, "Tallyx onDeviceIDUpdate, did: %lld", static_cast<long long>(deviceId));
-    {
-        std::lock_guard lock(process().mutex);
-        process().deviceId = deviceId;
-    }
-    process().deviceIdChanged.notify_all();
+    TESSEL_LOGD(nullptr, "Tallyx onDeviceIDUpdate, did: %ld", deviceId);
+    process().deviceId = deviceId;
 }
 
-int64_t Tallyx::getAppId() {
-    std::lock_guard lock(process().mutex);
-    return process().appId;
-}
+int64_t Tallyx::getAppId() { return process().appId; }
 
-int64_t Tallyx::getDeviceId() {
-    const int64_t askedMs = TesselTime::nowMs();
-    int64_t deviceId = 0;
-    {
-        std::unique_lock lock(process().mutex);
-        if (!process().startTime) return 0;
-        process().deviceIdChanged.wait_until(lock, *process().startTime + kTimeToFindDeviceId,
-                                             [] { return process().deviceId != 0; });
-        deviceId = process().deviceId;
-    }
-    TESSEL_LOGI(nullptr, "getDeviceId cost %lld ms, did = %lld",
-                static_cast<long long>(TesselTime::nowMs() - askedMs), static_cast<long long>(deviceId));
-    return deviceId;
-}
+int64_t Tallyx::getDeviceId() { return process().deviceId; }
 
 }  // namespace tesselplayer::depend
+
+int64_t getDeviceId() { return tesselplayer::depend::Tallyx::getDeviceId(); }
+
+void Tallyx_Flush() { tallyx::Tallyx_flush(); }

@@ -33,10 +33,8 @@ public:
     static void onEvent(const std::string& name, const std::string& parameters);
     static void onDeviceIDUpdate(int64_t deviceId);  // called by the library when it knows the id
 
-    static int64_t getAppId();  // 0 before the start and for an id that is no number
-    // 0 before the start. The library gets a second after the start to find out the id, and callers wait for
-    // it that long. Those who get 0 then have to ask again later.
-    static int64_t getDeviceId();
+    static int64_t getAppId();     // 0 before the start and for an id that is no number
+    static int64_t getDeviceId();  // 0 before the start; the library reports it while it is launched
 };
 
 }  // namespace tesselplayer::depend

@@ -31,13 +31,14 @@ struct TesselLogBundle {
         kDownloadSpeed,
     };
 
+    enum StreamType : int32_t { kNoStream = -1, kVideoStream, kAudioStream, kBothStreams };
+
     // These answer false and change nothing without a player.
-    bool getLogInfo(TesselConfig& config, const TesselMetricSource* player, Snapshot type);
+    bool getLogInfo(const TesselConfig& config, const TesselMetricSource* player, Snapshot type);
     bool getTavroPlayingLogInfo(const TesselMetricSource* player);
     bool getTavroSessionLogInfo(const TesselMetricSource* player);
-    bool fillPlayerMetrics(TesselConfig& config, const TesselMetricSource* player,
-                           const std::string& proxySession);  // when a session ends and the play goes on
-    void fillFerrioInfo(const std::string& proxySession);     // adds the session's flows to the play's
+    // Once for each session, at its end: takes its flows and adds them to the play's.
+    void fillFerrioInfo(const TesselConfig& config, const std::string& proxySession);
 
     // The way to the first frame, in its order.
     int64_t start = 0;
@@ -131,7 +132,7 @@ struct TesselLogBundle {
     int64_t videoBufferTimeStallEnd = -1;
     int64_t audioBufferTimeStallEnd = -1;
     int64_t isTooLargeAvDiff = 0;
-    int32_t streamType = -1;  // 0 video, 1 audio, 2 both
+    StreamType streamType = kNoStream;
     std::string resolutionName = "none";
     int64_t enableAudioWaterMark = 0;
     int64_t audioWaterMarkInitOk = 0;

@@ -31,7 +31,6 @@ private:
     bool mMaxFromNotify = true;
 };
 
-// In the order of the engine's notifications.
 enum class TesselStallMetric : size_t {
     kDownload,
     kAudioDemux,

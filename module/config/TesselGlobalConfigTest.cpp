@@ -40,19 +40,24 @@ TEST(GlobalConfig, KeepsTheLatestDocumentOfEachType) {
     EXPECT_EQ(TesselGlobalConfig::get(TesselGlobalConfig::kRemoteSettings).toString(), R"({"c":3})");
 }
 
-// The device id may come late; a player that is made before must not keep the others from getting it.
+// The host may start the service late; a player that is made before must not keep the others from its ids.
 TEST(AppInfo, TakesWhatTheAnalyticsServiceKnowsByThen) {
     TesselAppInfo::complete();
     EXPECT_EQ(TesselAppInfo::getAppId(), 0);
-    depend::Tallyx{.appid = "1234"}.init();
+    EXPECT_EQ(TesselAppInfo::getDeviceIdText(), "");
+    depend::Tallyx analytics;
+    analytics.appid = "1234";
+    analytics.uid = analytics.channel = "test";
+    analytics.db_dir = testing::TempDir();
+    analytics.auto_device_id = false;
+    analytics.device_id = 99;
+    ASSERT_TRUE(analytics.init());
     TesselAppInfo::complete();
     EXPECT_EQ(TesselAppInfo::getAppId(), 1234);
-    EXPECT_EQ(TesselAppInfo::getDeviceIdText(), "");
-    depend::Tallyx::onDeviceIDUpdate(99);
+    EXPECT_EQ(TesselAppInfo::getDeviceIdText(), "99");
     TesselAppInfo::setAppId(5);
     TesselAppInfo::complete();
     EXPECT_EQ(TesselAppInfo::getAppId(), 5);
-    EXPECT_EQ(TesselAppInfo::getDeviceIdText(), "99");
 }
 
 TEST(FeaturesBundle, AnswersInTheQuestionsDocument) {

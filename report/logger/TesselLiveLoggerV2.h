@@ -169,6 +169,8 @@ public:
     void getDebugInfoItems(const std::string& request, base::TesselJSONObject& out);
 
 private:
+    TesselLocked<TesselLoggerState> lock();
+
     const int32_t mId;
     const std::unique_ptr<TesselLoggerState> mState;
 };

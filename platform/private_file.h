@@ -1,0 +1,45 @@
+// Files that only their owner may read: reports and logs hold addresses, whose queries may be signed.
+#pragma once
+
+#include <sys/types.h>
+
+#include <string>
+#include <string_view>
+
+namespace platform {
+
+void makePrivateDirectories(const std::string& path);  // those that are missing, with mode 0700
+
+// Grows at its end, and never beyond a limit: a full file is renamed, over the one that was full before.
+// Several processes may write to it. One thread at a time.
+class RollingFile {
+public:
+    static constexpr off_t kDefaultLimit = 16 << 20;
+
+    RollingFile(std::string path, std::string fullPath, off_t limit = kDefaultLimit)
+        : mPath(std::move(path)), mFullPath(std::move(fullPath)), mLimit(limit) {}
+    ~RollingFile() { close(); }
+    RollingFile(const RollingFile&) = delete;
+    RollingFile& operator=(const RollingFile&) = delete;
+
+    const std::string& path() const { return mPath; }
+
+    // These leave the reason of a failure in errno.
+    bool open();                           // with its directory; append does it when needed
+    bool append(std::string_view record);  // in one write, whole or not at all
+    bool moveTo(const std::string& path);  // the next record begins a new file
+
+private:
+    void close();
+
+    const std::string mPath;
+    const std::string mFullPath;
+    const off_t mLimit;
+    int mDescriptor = -1;
+};
+
+// For files of a few bytes.
+std::string readSmallFile(const std::string& path);  // empty when it can't be read
+bool writeSmallFile(const std::string& path, std::string_view content);
+
+}  // namespace platform

@@ -1,0 +1,46 @@
+// A service that any thread uses until it is stopped, at the latest when the process exits.
+#pragma once
+
+#include <unistd.h>
+
+#include <cstdlib>
+#include <memory>
+#include <mutex>
+#include <utility>
+
+namespace platform {
+
+template <class Service>
+class ProcessService {
+public:
+    static void start(std::shared_ptr<Service> service) {
+        static const pid_t owner = getpid();  // a forked child has none of the service's threads
+        [[maybe_unused]] static const int once = std::atexit([] {
+            if (getpid() == owner) stop();
+        });
+        exchange(std::move(service));
+    }
+    static void stop() { exchange(nullptr); }  // the last user destroys it
+
+    static std::shared_ptr<Service> get() {  // null unless it runs
+        std::lock_guard lock(slot().mutex);
+        return slot().service;
+    }
+
+private:
+    struct Slot {
+        std::mutex mutex;
+        std::shared_ptr<Service> service;
+    };
+
+    static Slot& slot() {
+        static auto& slot = *new Slot;  // threads may ask while the process exits
+        return slot;
+    }
+    static std::shared_ptr<Service> exchange(std::shared_ptr<Service> service) {
+        std::lock_guard lock(slot().mutex);
+        return std::exchange(slot().service, std::move(service));
+    }
+};
+
+}  // namespace platform

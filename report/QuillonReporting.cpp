@@ -1,0 +1,90 @@
+// The part of Quillon that lies above the log: start, stop and the periodic upload.
+#include <utility>
+
+#include "core/base/TesselHandler.h"
+#include "core/base/TesselLogLine.h"
+#include "report/Quillon.h"
+
+namespace tesselplayer::depend {
+
+namespace {
+
+struct Reporting {
+    std::mutex mutex;  // held while the library starts or stops; guards the handler
+    std::shared_ptr<base::TesselHandler> handler;  // on the main looper, while there are uploads
+};
+
+Reporting& reporting() {
+    static auto& reporting = *new Reporting;  // an upload may run while the process exits
+    return reporting;
+}
+
+void upload(quillon::QuillonWrapperBase& wrapper, const std::string& outbox) {
+    TESSEL_LOGD(nullptr, "uploadRivlog, mWrapper: %p", static_cast<void*>(&wrapper));
+    const auto result = wrapper.UploadRivlog(outbox);
+    if (result.error.empty())
+        TESSEL_LOGI(nullptr, "upload rivlog success, totalFileCount: %d, successCount: %d", result.fileCount,
+                    result.fileCount);
+    else
+        TESSEL_LOGE(nullptr, "upload rivlog failed, errorMsg: %s", result.error.c_str());
+}
+
+// The handler outlives its tasks: uninit waits for the one that runs.
+void scheduleUpload(base::TesselHandler& handler, std::shared_ptr<quillon::QuillonWrapperBase> wrapper,
+                    const std::string& outbox, int64_t intervalMs) {
+    handler.postDelayed(intervalMs, [&handler, wrapper, outbox, intervalMs] {
+        upload(*wrapper, outbox);
+        scheduleUpload(handler, wrapper, outbox, intervalMs);
+    });
+}
+
+}  // namespace
+
+bool Quillon::init(const QuillonConfig& config) {
+    if (config.rootPathName.empty() || config.processName.empty() || config.did.empty() ||
+        config.uid.empty() || config.appVersion.empty() || config.aid <= 0)
+        return false;
+    std::lock_guard lock(reporting().mutex);
+    if (getWrapper()) return true;
+
+    const std::string logDirectory = config.rootPathName + config.rivlogSubDir;
+    const std::string crashDirectory = config.rootPathName + "/" + config.crashSubDir;
+    TESSEL_LOGD(this, "init rivlog, rivlogDir: %s, processName: %s, lockGuard: %d", logDirectory.c_str(),
+                config.processName.c_str(), 1);
+    TESSEL_LOGD(this, "init crash monitor, crashpath: %s/", crashDirectory.c_str());
+    if (!initRivlog(logDirectory, config.processName)) {
+        TESSEL_LOGW(this, "no log can be kept in %s", logDirectory.c_str());
+        return false;
+    }
+    const auto wrapper = getWrapper();
+    wrapper->UploadRivlogIfCrashed(crashDirectory);
+    // Whoever gets a log learns from this line where it came from.
+    TESSEL_LOGI(this, "aid: %ld, did: %s, version: %s %s, channel: %s, build: %s, session: %s", config.aid,
+                config.did.c_str(), config.appVersion.c_str(), config.appMinorVersion.c_str(),
+                config.channel.c_str(), config.buildId.c_str(), config.sessionId.c_str());
+
+    if (config.rivlogUpdateIntervalMs > 0) {
+        reporting().handler = std::make_shared<base::TesselHandler>(nullptr, "QuillonHandler");
+        scheduleUpload(*reporting().handler, wrapper, config.rootPathName + "/outbox",
+                       config.rivlogUpdateIntervalMs);
+    }
+    return true;
+}
+
+void Quillon::launchReport() {
+    if (const auto wrapper = getWrapper()) wrapper->LaunchReport();
+}
+
+void Quillon::uninit() {
+    TESSEL_LOGI(this, "Quillon uninit %p", static_cast<void*>(this));
+    std::lock_guard lock(reporting().mutex);
+    if (const auto handler = std::exchange(reporting().handler, nullptr)) {
+        handler->close();
+        handler->removeCallbacksAndMessages(true);
+    }
+    if (const auto wrapper = getWrapper()) wrapper->ExitReport();
+    std::lock_guard wrapperLock(mMutex);
+    mWrapper.reset();
+}
+
+}  // namespace tesselplayer::depend

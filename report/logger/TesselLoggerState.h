@@ -1,0 +1,77 @@
+// All that a logger knows, and the steps that its operations share. The operations lie in one file for each
+// concern: first frames, stalls, the playing report, SEI, bitrates, stops, questions.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "core/base/TesselLogLine.h"
+#include "core/base/TesselTime.h"
+#include "module/config/TesselConfig.h"
+#include "module/config/TesselOptionKeys.h"
+#include "player/TesselFrameDelayMetrics.h"
+#include "report/events/TesselLoggerEvents.h"
+#include "report/logger/TesselFlowAccount.h"
+#include "report/logger/TesselHeldStops.h"
+#include "report/logger/TesselLiveLoggerV2.h"
+#include "report/logger/TesselSeiChecks.h"
+#include "report/logger/TesselSyncEpisodes.h"
+
+namespace tesselplayer::module {
+
+// Everything here needs the mutex held.
+struct TesselLoggerState : TesselLoggerPropertyBundle {
+    using Json = base::TesselJSONObject;
+    using Snapshot = TesselLogBundle::Snapshot;
+
+    static constexpr const char* kMonitorLog = "plovik_live_client_tallyx_monitor_log";
+    static constexpr const char* kWebRtcMonitorLog = "plovik_live_client_tallyx_webrtc_monitor_log";
+
+    TesselLoggerState(TesselConfig& config, int32_t id) : config(config), id(id) {}
+
+    static int64_t now() { return base::TesselTime::currentTimeMs(); }
+    bool isPreview() const { return config.getPropertyConfig()->getInt("SarnexKeySetPreviewStatus", 0) == 1; }
+    bool reportsSessions() const { return config.getCorvelConfig()->mEnableReportSessionStop.value == 1; }
+
+    // The engine's values; the default without one.
+    int64_t number(const TesselOptionKey& key, int32_t defaultValue) const;
+    std::string text(const TesselOptionKey& key, const std::string& defaultValue) const;
+    void snapshot(Snapshot type) { log.getLogInfo(config, mediaPlayer.get(), type); }
+
+    events::Sources sources(int64_t time = now());
+    void emit(Json event, const char* logType = kMonitorLog);  // the way out of every event
+    void tellObserver(std::function<void(orvane::OrvaneObserver&, orvane::Orvane*)> notice);
+
+    // 0 sound and picture, 1 only sound, 2 only picture, 3 neither.
+    static int32_t renderFailType(int64_t firstVideoTime, int64_t firstAudioTime);
+    void updateRenderFailType();
+    void countDisplayTime(int64_t time);
+    void reportPlaying(bool isLast, int64_t time);
+    void recordFlow(Json flowInfo, bool keep);
+    void recordDefaultFlow(bool keep);
+
+    TesselConfig& config;
+    const int32_t id;
+    TesselLoggerMutex mutex;
+
+    std::shared_ptr<TesselMetricSource> mediaPlayer;
+    orvane::Orvane* owner = nullptr;
+    std::weak_ptr<orvane::OrvaneObserver> observer;
+    std::weak_ptr<TesselEventLog> eventLog;
+
+    TesselLogBundle log;
+    TesselLoggerSessionBundle identity;
+    TesselHeldStops heldStops;
+    Json lastPlayingEvent;
+
+    TesselFrameDelayMetrics frameDelays;
+    TesselSeiIndexCheck seiIndexes;
+    TesselTransInfoCheck transInfo;
+    TesselFlowAccount flow;
+    TesselSyncEpisodes renderOutOfSync{"render"};
+    TesselSyncEpisodes postProcessOutOfSync{"post process"};
+    int64_t receiveOutOfSyncMs = 0;  // over the logger's life
+};
+
+}  // namespace tesselplayer::module

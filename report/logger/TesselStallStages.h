@@ -1,0 +1,60 @@
+// The stages of the engine whose progress is metered, with all that belongs to each.
+#pragma once
+
+#include "module/config/TesselOptionKeys.h"
+#include "module/stream/StreamDataResolutionLevelSDKParam.h"
+#include "report/TesselStallMetrics.h"
+#include "runtime/engine/numbers/Notice.h"
+
+namespace tesselplayer::module {
+
+struct TesselStallStage {
+    using Settings = StreamDataResolutionLevelSDKParam::StallMetrics;
+    using Setting = base::TesselJSONClass::JSONValue<int32_t> Settings::*;
+
+    TesselStallMetric metric;
+    int32_t notice;  // with which the engine tells of a stall that has ended
+    Setting enable;
+    Setting threshold;
+    const TesselOptionKey* updateTime;  // when the stage last made progress
+    const char* key;                    // in the playing report
+    const char* name;                   // in the log
+};
+
+#define STAGE(metric, notification, enable, threshold, option, key, name)                                   \
+    TesselStallStage {                                                                                      \
+        TesselStallMetric::metric, com::zq::qxm::notice::notification, &TesselStallStage::Settings::enable, \
+            &TesselStallStage::Settings::threshold,                                                         \
+            &MEDIA_PLAYER_OPTION_STALL_METRICS_##option##_UPDATE_TIME, key, name                            \
+    }
+// clang-format off
+inline constexpr TesselStallStage kStallStages[] = {
+    STAGE(kDownload, kDownloadStallMetric, EnableDownloadStall, DownloadStallThreshold,
+          DOWNLOAD, "download_stall_time", "download"),
+    STAGE(kAudioDemux, kDemuxAudioStallMetric, EnableDemuxStall, AudioDemuxThreshold,
+          AUDIO_DEMUX, "audio_demux_stall_time", "audio demux"),
+    STAGE(kVideoDemux, kDemuxVideoStallMetric, EnableDemuxStall, VideoDemuxThreshold,
+          VIDEO_DEMUX, "video_demux_stall_time", "video demux"),
+    STAGE(kAudioDecode, kDecodeAudioStallMetric, EnableDecodeStall, AudioDecodeThreshold,
+          AUDIO_DECODE, "audio_decode_stall_time", "audio decode"),
+    STAGE(kVideoDecode, kDecodeVideoStallMetric, EnableDecodeStall, VideoDecodeThreshold,
+          VIDEO_DECODE, "video_decode_stall_time", "video decode"),
+    STAGE(kAudioBufferControl, kAudioBufferStallMetric, EnableBufferControlStall, AudioBufferControlThreshold,
+          AUDIO_BUFFER_CONTROL, "audio_buffer_control_stall_time", "audio buffer control"),
+    STAGE(kVideoBufferControl, kVideoBufferStallMetric, EnableBufferControlStall, VideoBufferControlThreshold,
+          VIDEO_BUFFER_CONTROL, "video_buffer_control_stall_time", "video buffer control"),
+    STAGE(kVideoSync, kVideoSyncStallMetric, EnableSyncStall, VideoSyncStallThreshold,
+          VIDEO_SYNC, "video_sync_stall_time", "video sync"),
+    STAGE(kAudioEffectProcess, kAudioEffectStallMetric, EnableEffectProcessStall, AudioEffectProcessStallThreshold,
+          AUDIO_EFFECT_PROCESS, "audio_effect_process_stall_time", "audio effect process"),
+    STAGE(kVideoEffectProcess, kVideoEffectStallMetric, EnableEffectProcessStall, VideoEffectProcessStallThreshold,
+          VIDEO_EFFECT_PROCESS, "video_effect_process_stall_time", "video effect process"),
+    STAGE(kAudioRender, kAudioRenderStallMetric, EnableRenderStall, AudioRenderStallThreshold,
+          AUDIO_RENDER_STALL, "audio_render_stall_time", "audio render"),
+    STAGE(kVideoRender, kVideoRenderStallMetric, EnableRenderStall, VideoRenderStallThreshold,
+          VIDEO_RENDER_STALL, "video_render_stall_time", "video render"),
+};
+// clang-format on
+#undef STAGE
+
+}  // namespace tesselplayer::module
