@@ -145,7 +145,7 @@ int32_t AVBasePlayer::write(AVBuffer* buffer) {
             lane(buffer->getIntValue(key::kStreamIndex, kAudio)).pushUrgent(buffer);
             break;
         case pack::kAudioPaused:
-        case pack::kStopSignal:  // both come back to their writer, whose wait for the queue they end
+        case pack::kWakeUp:  // both come back to their writer, whose wait for the queue they end
             mAudio.pushUrgent(new AVCtlPack0(packCode(*buffer)));
             break;
         case pack::kResendAudioParameter:

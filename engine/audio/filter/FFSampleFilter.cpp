@@ -17,9 +17,6 @@ namespace {
 
 constexpr char kLogFile[] = "ff_sample_filter";
 
-constexpr int32_t kFullTempo = 100;  // percent
-constexpr int32_t kSlowestStage = 50;
-
 // The source takes one of each setting, the format filter lists of them: `plural` is "" or "s".
 std::string formatArguments(const AudioFormat& format, const std::string& plural) {
     const char* name = av_get_sample_fmt_name(format.avFormat());
@@ -33,8 +30,16 @@ std::string formatArguments(const AudioFormat& format, const std::string& plural
            "=" + layout + ":sample_fmt" + plural + "=" + (name ? name : "none");
 }
 
-// A fraction: the media library reads decimals by the host's locale.
-std::string tempoArgument(int32_t percent) { return "tempo=" + std::to_string(percent) + "/100"; }
+// One stage does from half to twice the speed well. Fractions: decimals are read by the host's locale.
+std::vector<std::string> tempoStages(int32_t numerator, int32_t denominator) {
+    std::vector<std::string> stages;
+    for (; 2 * numerator < denominator; numerator *= 2) stages.emplace_back("tempo=1/2");
+    for (; numerator > 2 * denominator; denominator *= 2) stages.emplace_back("tempo=2");
+    if (numerator != denominator) {
+        stages.push_back("tempo=" + std::to_string(numerator) + "/" + std::to_string(denominator));
+    }
+    return stages;
+}
 
 }  // namespace
 
@@ -52,12 +57,12 @@ int32_t FFSampleFilter::openConversion() {
     if (!createFilter("abuffer", formatArguments(mIn, ""), last)) return -1;
     mBufferSrc = last;
 
-    int32_t percent = std::max(static_cast<int32_t>(std::lround(mTempo * kFullTempo)), 1);
-    mTempo = static_cast<float>(percent) / kFullTempo;
-    for (; percent < kSlowestStage; percent *= kFullTempo / kSlowestStage) {
-        if (!createFilter("atempo", tempoArgument(kSlowestStage), last)) return -1;
+    constexpr float kSlowest = 0.01f, kFastest = 100;
+    const auto percent = static_cast<int32_t>(std::lround(std::clamp(mTempo, kSlowest, kFastest) * 100));
+    mTempo = static_cast<float>(percent) / 100;
+    for (const std::string& stage : tempoStages(percent, 100)) {
+        if (!createFilter("atempo", stage, last)) return -1;
     }
-    if (percent != kFullTempo && !createFilter("atempo", tempoArgument(percent), last)) return -1;
 
     if (!createFilter("aformat", formatArguments(mOut, "s"), last) ||
         !createFilter("abuffersink", "", last)) {

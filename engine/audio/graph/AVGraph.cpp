@@ -54,16 +54,16 @@ void AVGraph::interrupt() {
 }
 
 int AVGraph::process() {
-    while (mDynamicallyAdded && !mHasBeenRead && isRunning()) waitForWake();
+    const auto goesOn = [this] { return isRunning() && !mLeaving; };
+    while (mDynamicallyAdded && !mHasBeenRead && goesOn()) waitForWake();
     prepareModule();
-    while (isRunning()) {
+    while (goesOn()) {
         if (queuedCount() >= mMaxQueued) {
             waitForWake();
         } else if (!processNext()) {
-            break;
+            endRun();
         }
     }
-    endRun();
     stopModule();
     return 0;
 }
@@ -154,6 +154,13 @@ int32_t AVGraph::removeSelfFromPipeline() {
         AV_LOG(2, this, "build ppl: pipeline removal: failed to remove from pipeline, resampling required!");
         return -1;
     }
+    // The thread finishes the frame that it has. One that waits for a frame gets this pack back instead.
+    mLeaving = true;
+    AVCtlPack0 echo(pack::kWakeUp);
+    mUpstreamPad->writeLinked(&echo);
+    wakeUp();
+    waitForThread();
+
     mRemoved = true;
     unlinkBoth(mUpstreamPad);
     mQueue.clear([this](AVBuffer* buffer) {

@@ -59,7 +59,7 @@ private:
     // A graph that is inserted into a playing pipeline takes no frames before the node below has turned to
     // it.
     std::atomic<bool> mDynamicallyAdded{false}, mHasBeenRead{false};
-    std::atomic<bool> mRemoved{false};
+    std::atomic<bool> mLeaving{false}, mRemoved{false};
     bool mModulePrepared = false;
 
     std::atomic<int64_t> mProcessTimeMs{0}, mProcessCount{0};

@@ -19,8 +19,9 @@ constexpr int32_t kDefaultBlocks = 10, kMinBlocks = 3;
 constexpr auto kMaxWaitForRoom = std::chrono::seconds(1);
 constexpr int64_t kNsPerMs = 1'000'000;
 
-// At the moment of a callback, the sample after its buffer is this many buffers away from being heard.
-constexpr int64_t kBuffersInDevice = 2;
+// At the moment of a callback, the sample after its buffer is so many buffers away from being heard. SDL
+// doesn't tell; the figure for PulseAudio is measured.
+double buffersInDevice() { return std::string_view(SDL_GetCurrentAudioDriver()) == "pulseaudio" ? 1.6 : 2; }
 
 SDL_AudioFormat toSdlFormat(const AudioFormat& format) {
     switch (av_get_packed_sample_fmt(format.avFormat())) {
@@ -97,6 +98,7 @@ int32_t SDL2Voice::open() {
     std::lock_guard blocks(mMutex);
     mSilence = obtained.silence;
     mDeviceBufferBytes = obtained.size;
+    mDeviceDelayNs = std::llround(buffersInDevice() * static_cast<double>(durationNs(obtained.size)));
     return 0;
 }
 
@@ -179,8 +181,7 @@ int32_t SDL2Voice::getLatency() {
     const int64_t bufferNs = durationNs(mDeviceBufferBytes);
     const int64_t sincePullNs =
         mLastPullNs ? std::min(av_gettime_ns() - mLastPullNs, bufferNs) : bufferNs / 2;
-    return static_cast<int32_t>((durationNs(mQueuedBytes) + kBuffersInDevice * bufferNs - sincePullNs) /
-                                kNsPerMs);
+    return static_cast<int32_t>((durationNs(mQueuedBytes) + mDeviceDelayNs - sincePullNs) / kNsPerMs);
 }
 
 void SDL2Voice::allocateBlocks() {
@@ -232,9 +233,9 @@ void SDL2Voice::pull(std::span<uint8_t> stream) {
     mRoomChanged.notify_all();
 }
 
-// However short the frames are, the queue must be able to fill the device's buffer.
+// However short the frames are, the queue must last for two callbacks in a row.
 bool SDL2Voice::hasRoom_l() const {
-    return mFilledBlocks.size() < mBlockNum || mQueuedBytes < kBuffersInDevice * mDeviceBufferBytes;
+    return mFilledBlocks.size() < mBlockNum || mQueuedBytes < 2 * mDeviceBufferBytes;
 }
 
 void SDL2Voice::fillBlock_l(AVBuffer& buffer) {

@@ -55,6 +55,7 @@ private:
     uint16_t mDeviceFormat = 0;
     uint8_t mSilence = 0;
     size_t mDeviceBufferBytes = 0;
+    int64_t mDeviceDelayNs = 0;
     size_t mRequiredBlocks = 1;
 
     std::mutex mDeviceMutex;  // guards mDeviceId and orders starts and stops; never taken by SDL's thread

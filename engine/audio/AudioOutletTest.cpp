@@ -1,0 +1,274 @@
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "engine/audio/TestAudioPipeline.h"
+#include "engine/audio/voice/AVVoicePool.h"
+
+namespace com::zq::qxm::test {
+namespace {
+
+using testing::ElementsAre;
+
+// SDL's disk driver as the device.
+class AudioOutletOnSdl : public testing::Test {
+protected:
+    AudioOutletOnSdl() {
+        setenv("SDL_AUDIODRIVER", "disk", 1);
+        setenv("SDL_DISKAUDIOFILE", mFile.c_str(), 1);
+    }
+    ~AudioOutletOnSdl() override { std::filesystem::remove(mFile); }
+
+    // Without the silences: a busy machine makes some.
+    template <class Steps>
+    Sound record(Steps steps) {
+        {
+            TestAudioPipeline pipeline;
+            pipeline.script.usesSdl = true;
+            pipeline.start();
+            steps(pipeline);
+            // More silence than the voice holds pushes the last of the sound out.
+            for (int i = 0; i < 14; ++i) pipeline.push(constantFrame(pipeline.tone.format, {0}).release());
+            pipeline.finish();
+        }
+        std::vector<int16_t> values(std::filesystem::file_size(mFile) / sizeof(int16_t));
+        std::ifstream(mFile).read(reinterpret_cast<char*>(values.data()), values.size() * sizeof(int16_t));
+        Sound sound{.sampleRate = 44100, .samples = {}};
+        sound.append(values, 2);
+        std::erase(sound.samples, 0);
+        return sound;
+    }
+
+    const std::string mFile = testing::TempDir() + "sound-" + std::to_string(getpid());
+};
+
+TEST_F(AudioOutletOnSdl, PlaysEverySampleOnceThroughPauses) {
+    const Sound sound = record([](TestAudioPipeline& pipeline) {
+        pipeline.play(30);
+        ASSERT_TRUE(pipeline.events->awaitMessage(MessageKind::kAudioRenderStart));
+        for (int i = 1; i <= 20; ++i) {
+            pipeline.tell(AVCtlPack0(pack::kPause));
+            ASSERT_TRUE(
+                pipeline.events->await([&](auto& log) { return log.count(MessageKind::kPaused) == i; }));
+            pipeline.tell(AVCtlPack0(pack::kResume));
+        }
+    });
+    Sound expected;
+    Tone tone{.format = kPcmStereo};
+    for (int i = 0; i < 30; ++i) expected.append(*tone.next());
+    std::erase(expected.samples, 0);
+    EXPECT_THAT(sound.samples, testing::Pointwise(testing::DoubleNear(0.0001), expected.samples));
+}
+
+TEST_F(AudioOutletOnSdl, KeepsToVolumeAndMute) {
+    const struct {
+        float volume;
+        int32_t mute;
+        double peak;
+    } cases[] = {{-1, 0, 0.5}, {0.5f, 0, 0.25}, {1.5f, 0, 0.5}, {1, 1, 0}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.volume);
+        const Sound sound = record([&](TestAudioPipeline& pipeline) {
+            pipeline.outlet->setVolume(c.volume, c.volume);
+            pipeline.outlet->setIntValue(key::kMute, c.mute);
+            pipeline.play(2);
+        });
+        EXPECT_NEAR(sound.peak(), c.peak, 0.001);
+    }
+}
+
+TEST(AudioOutlet, TheClockSaysWhatIsHeard) {
+    TestAudioPipeline pipeline;
+    pipeline.script.latencyMs = 100;
+    pipeline.tone = {
+        .format = {AV_SAMPLE_FMT_FLTP, 48000, 2}, .frameSamples = 960, .firstPtsMs = 3'000'000'001};
+    pipeline.start();
+    pipeline.play(50);
+    pipeline.finish();
+    EXPECT_EQ(pipeline.clock()->anchorPts(), 3'000'000'901);
+}
+
+TEST(AudioOutlet, ASeekDropsWhatCameBeforeItEvenInAPause) {
+    TestAudioPipeline pipeline;
+    pipeline.start();
+    pipeline.tell(AVCtlPack0(pack::kPause));
+    pipeline.play(20);
+    pipeline.tone = {.firstPtsMs = 9000, .serial = 1};
+    pipeline.play(2);
+    pipeline.tell(AVCtlPack1(pack::kSeek, key::kSerial, 1));
+    pipeline.tell(AVCtlPack0(pack::kResume));
+    const auto log = pipeline.finish();
+    EXPECT_THAT(log.times, ElementsAre(9000, 9023));
+    EXPECT_EQ(log.count(MessageKind::kRenderSeekComplete), 1);
+}
+
+TEST(AudioOutlet, WithoutADeviceItReportsOnceAndKeepsTheTime) {
+    TestAudioPipeline pipeline;
+    pipeline.script.opens = false;
+    pipeline.start();
+    const int64_t startMs = av_gettime_ms();
+    pipeline.play(10);
+    const auto log = pipeline.finish();
+    const int64_t tookMs = av_gettime_ms() - startMs;
+    EXPECT_GE(tookMs, 230);
+    EXPECT_LE(log.openAttempts, 1 + tookMs / 5000);
+    EXPECT_EQ(log.count(MessageKind::kOpenDeviceFail), 1);
+    EXPECT_EQ(log.count(MessageKind::kAudioRenderStart), 1);
+    EXPECT_EQ(pipeline.clock()->anchorPts(), 232);
+}
+
+TEST(AudioOutlet, BoundedRetriesEndInAReport) {
+    TestAudioPipeline pipeline;
+    pipeline.script.opens = false;
+    pipeline.set(option::kBoundedVoiceRetry, 1);
+    pipeline.set(option::kMaxVoiceRetryCount, 3);
+    pipeline.start();
+    pipeline.play(1);
+    ASSERT_TRUE(pipeline.events->awaitMessage(MessageKind::kOpenDeviceFail));
+    EXPECT_EQ(pipeline.events->log().openAttempts, 4);
+}
+
+TEST(AudioOutlet, CopesWithWhatAVoiceAnswers) {
+    constexpr int32_t kFailed = AVVoice::kFailed, kAgain = AVVoice::kAgain, kTimedOut = AVVoice::kTimedOut;
+    const struct {
+        const char* name;
+        std::vector<int32_t> answers;  // to the first writes of five frames
+        size_t played, voices;
+        int32_t dropped;
+    } cases[] = {
+        {"repeated", {kAgain, kAgain}, 5, 1, 0},
+        {"a lost device is opened again", {kFailed}, 4, 2, 0},
+        {"time-outs drop frames", {kTimedOut, kTimedOut}, 3, 1, 2},
+        {"too many are a failure", {kTimedOut, kTimedOut, kTimedOut}, 2, 2, 2},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        TestAudioPipeline pipeline;
+        pipeline.script.answer = [&c, next = size_t{0}]() mutable {
+            return next < c.answers.size() ? c.answers[next++] : 0;
+        };
+        pipeline.set(key::kMaxTimeoutDrops, 3);
+        pipeline.set(key::kMaxExpiredSkips, 0);
+        pipeline.start();
+        pipeline.play(5);
+        const auto log = pipeline.finish();
+        EXPECT_EQ(log.times.size(), c.played);
+        EXPECT_EQ(log.sounds.size(), c.voices);
+        EXPECT_EQ(pipeline.outlet->getIntValue(key::kAudioDropCount, -1), c.dropped);
+    }
+}
+
+TEST(AudioOutlet, AHostThatPlaysTheSoundTakesOverFromTheDevice) {
+    struct Host : AudioVoiceInterface {
+        int32_t audioOpen(const AudioFormatRecord& format) override {
+            return format.sampleRate == 44100 ? 0 : -1;
+        }
+        int32_t audioWrite(AudioFrameRecord& frame) override { return bytes += frame.planeBytes; }
+        int32_t audioPause() override { return 0; }
+        int32_t audioResume() override { return 0; }
+        int32_t audioFlush() override { return 0; }
+        int32_t audioClose() override { return ++closes; }
+        int32_t audioQuery() override { return 0; }
+        int32_t bytes = 0, closes = 0;
+    };
+    const auto host = plinthkit::makeRef<Host>();
+    {
+        TestAudioPipeline pipeline;
+        pipeline.start();
+        pipeline.play(2);
+        ASSERT_TRUE(pipeline.events->awaitFrames(2));
+        pipeline.panel->traits().setTrait(Host::kType, host);
+        pipeline.play(3);
+        EXPECT_EQ(pipeline.finish().times.size(), 2u);
+    }
+    EXPECT_EQ(host->bytes, 3 * kFrameSamples * 4);
+    EXPECT_EQ(host->closes, 1);
+}
+
+TEST(AudioOutlet, ReportsLevelAndSilence) {
+    for (const double amplitude : {0.5, 0.0}) {
+        TestAudioPipeline pipeline;
+        pipeline.set(option::kStreamVoiceDbEnable, 1);
+        pipeline.set(option::kSetCheckSilenceInterval, 5);
+        pipeline.tone.amplitude = amplitude;
+        pipeline.start();
+        EXPECT_EQ(pipeline.outlet->getIntValue(key::kVoiceDb, 1), 0);
+        pipeline.play(12);
+        EXPECT_EQ(pipeline.finish().count(MessageKind::kSilenceDetected), amplitude > 0 ? 0 : 2);
+        EXPECT_EQ(pipeline.outlet->getIntValue(key::kVoiceDb, 1), amplitude > 0 ? -9 : -91);
+    }
+}
+
+TEST(AudioOutlet, TheNextPlayerGetsAPooledVoice) {
+    TestAudioPipeline first;  // its script and events serve the voice
+    first.set(key::kVoicePool, 1);
+    first.set(option::kTargetVoiceType, node::kPoolableVoice);
+    first.start();
+    first.play(1);
+    first.finish();
+    first.outlet->stop();
+
+    TestAudioPipeline second;
+    second.set(key::kVoicePool, 1);
+    second.set(option::kTargetVoiceType, node::kPoolableVoice);
+    second.start();
+    second.play(1);
+    EXPECT_EQ(second.finish().openAttempts, 0);
+    EXPECT_EQ(second.outlet->getIntValue(key::kVoiceReused, 0), 1);
+    EXPECT_EQ(first.events->log().times.size(), 2u);
+    second.outlet->stop();
+    AVVoicePool::instance().closeExpired(INT64_MAX);
+}
+
+TEST(PlayedTimeline, WalksBackThroughSpeedsAndJumps) {
+    const struct {
+        WrittenFrame frame;
+        double latencyMs;
+        int64_t heardMs;
+        float speed;
+    } steps[] = {
+        {{1000, 100, 1}, 150, 950, 1},   // not yet begun
+        {{1100, 100, 2}, 150, 1050, 1},  // the fast frame still waits
+        {{9000, 100, 2}, 150, 1200, 2},  // and so does the jump
+        {{9200, 100, 1}, 150, 9100, 2}, {{9300, 100, 1}, 0, 9400, 1},
+    };
+    PlayedTimeline timeline;
+    for (const auto& step : steps) {
+        const auto heard = timeline.add(step.frame, step.latencyMs);
+        EXPECT_EQ(heard.ptsMs, step.heardMs);
+        EXPECT_EQ(heard.speed, step.speed);
+    }
+}
+
+TEST(CalibratedPosition, IgnoresLaterStampsAndNeverRunsAheadOfTheSound) {
+    CalibratedPosition position;
+    position.add({1000, 20, 1}, 100, 0);
+    position.add({5000, 20, 1}, 100, 5);
+    EXPECT_EQ(position.counted(), 940);
+    EXPECT_EQ(position.even(), 925);
+    position.add({5020, 20, 1}, 100, 3000);
+    EXPECT_EQ(position.even(), 960);
+}
+
+TEST(AudioDropPolicy, APhaseEndsAtItsLimit) {
+    const struct {
+        AudioDropPolicy::Settings settings;
+        int dropped;  // of ten late frames
+    } cases[] = {
+        {{}, 0},
+        {{.enabled = true, .maxFrames = 2}, 2},
+        {{.enabled = true, .atStart = false}, 0},
+        {{.enabled = true, .adaptive = true, .maxTimeMs = 70}, 4},
+    };
+    for (const auto& c : cases) {
+        AudioDropPolicy policy(c.settings);
+        int dropped = 0;
+        for (int i = 0; i < 10; ++i) dropped += policy.dropsInPhase({i * 20, 20, 100, 5000, i});
+        EXPECT_EQ(dropped, c.dropped);
+        EXPECT_EQ(policy.report().find(R"("drop_time_total":80)") != std::string::npos, c.settings.adaptive);
+    }
+}
+
+}  // namespace
+}  // namespace com::zq::qxm::test
