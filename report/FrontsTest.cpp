@@ -1,0 +1,153 @@
+// Every test runs in a process of its own.
+#include <gmock/gmock.h>
+#include <sys/wait.h>
+
+#include <filesystem>
+#include <future>
+#include <set>
+
+#include "platform/private_file.h"
+#include "platform/record_queue.h"
+#include "report/EventDefine.h"
+#include "report/Quillon.h"
+#include "report/Tallyx.h"
+#include "tests/support/TemporaryFolder.h"
+
+namespace tesselplayer::depend {
+namespace {
+
+namespace fs = std::filesystem;
+using platform::readSmallFile;
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using namespace std::string_literals;
+
+std::vector<fs::path> filesIn(const fs::path& directory) {
+    std::error_code missing;
+    return {fs::directory_iterator(directory, missing), {}};
+}
+
+Quillon::QuillonConfig configFor(const test::TemporaryFolder& folder) {
+    Quillon::QuillonConfig config;
+    config.rootPathName = folder.path();
+    config.processName = "app";
+    config.aid = 7;
+    config.did = config.uid = config.appVersion = "1";
+    return config;
+}
+
+TEST(Tallyx, KeepsTheDeviceIdOfAFolderUnlessItIsGivenOne) {
+    const test::TemporaryFolder folder;
+    Tallyx record;
+    EXPECT_FALSE(record.init());
+    EXPECT_EQ(getDeviceId(), 0);
+    record.appid = "1234";
+    record.uid = record.channel = "test";
+    const auto launch = [&](const char* directory) {
+        Tallyx::uninit();
+        record.db_dir = folder.path() / directory;
+        EXPECT_TRUE(record.init());
+        return getDeviceId();
+    };
+
+    const int64_t first = launch("a");
+    EXPECT_GT(first, 0);
+    EXPECT_NE(launch("b"), first);
+    EXPECT_EQ(launch("a"), first);
+    record.auto_device_id = false;
+    EXPECT_EQ(launch("a"), 1234567890);
+
+    record.appid = "5678";
+    EXPECT_TRUE(record.init());
+    EXPECT_EQ(Tallyx::getAppId(), 1234);
+}
+
+TEST(Quillon, SetsAsideTheLogOfAProcessThatCrashed) {
+    const test::TemporaryFolder folder;
+    const auto run = [&](const char* lastWords, void (*end)(int)) {
+        if (fork() == 0) {
+            Quillon::getInstance().init(configFor(folder));
+            Quillon::getInstance().launchReport();
+            Quillon::getInstance().writeRivlog(RIVLOG_ERROR, "Tag", lastWords);
+            end(0);
+        }
+        wait(nullptr);
+    };
+    run("all is well", std::exit);
+    run("about to crash", _exit);
+    EXPECT_THAT(filesIn(folder.path() / "crash"), ElementsAre());
+    run("a new start", std::exit);
+
+    const auto crashes = filesIn(folder.path() / "crash");
+    ASSERT_EQ(crashes.size(), 1u);
+    EXPECT_THAT(readSmallFile(crashes[0]), HasSubstr("about to crash"));
+    EXPECT_THAT(readSmallFile(folder.path() / "app.rivlog"),
+                testing::MatchesRegex("[0-9]+ E Tag: a new start\n"));
+}
+
+TEST(Quillon, HandsInItsLogFromTimeToTime) {
+    const test::TemporaryFolder folder;
+    Quillon::QuillonConfig config = configFor(folder);
+    config.rivlogUpdateIntervalMs = 1;
+    ASSERT_TRUE(Quillon::getInstance().init(config));
+    std::set<fs::path> seen;
+    while (seen.size() < 15) {
+        Quillon::getInstance().writeRivlog(RIVLOG_INFO, "Tag", "line");
+        for (const fs::path& file : filesIn(folder.path() / "outbox")) seen.insert(file);
+    }
+    Quillon::getInstance().uninit();
+    EXPECT_EQ(filesIn(folder.path() / "outbox").size(), 10u);
+}
+
+TEST(RollingFile, KeepsOneFullFile) {
+    const test::TemporaryFolder folder;
+    platform::RollingFile file(folder.path() / "new", folder.path() / "old", 4);
+    for (const char* record : {"aa", "bb", "cc", "dd", "e"}) EXPECT_TRUE(file.append(record));
+    EXPECT_EQ(readSmallFile(folder.path() / "old"), "ccdd");
+    EXPECT_EQ(readSmallFile(folder.path() / "new"), "e");
+}
+
+TEST(RecordQueue, DropsTheOldestWhileDeliveryHangs) {
+    using platform::RecordQueue;
+    std::promise<void> hanging;
+    std::promise<void> released;
+    std::promise<std::string> logged;
+    std::string delivered;
+    RecordQueue queue(
+        "Test",
+        [&](const RecordQueue::Records& records, const auto&) {
+            if (delivered.empty()) {
+                hanging.set_value();
+                released.get_future().wait();
+            }
+            for (const std::string& record : records) delivered += record[0];
+            return "";
+        },
+        [&](const std::string& line) { logged.set_value(line); });
+    queue.push("a");
+    hanging.get_future().wait();
+    for (const char letter : "bcdef"s) queue.push(std::string(RecordQueue::kMostBytes / 2, letter));
+    released.set_value();
+    EXPECT_THAT(logged.get_future().get(), HasSubstr("lost"));
+    EXPECT_EQ(delivered, "aef");
+}
+
+TEST(EventRecords, FollowTheWireFormat) {
+    rtcora::Header header;
+    header.appId = header.osName = "";
+    header.kcpMtu = 1200;
+    header.client = -1;
+    EXPECT_EQ(header.encode(),
+              "\x1a\x00\x38\xb0\x09\x70\xff\xff\xff\xff\xff\xff\xff\xff\xff\x01\x9a\x01\x00"s);
+
+    rtcora::EventRecord event;
+    event.common.type = 0;
+    event.parameters = "{}";
+    EXPECT_EQ(event.encode(), "\x0a\x02\x10\x00\x6a\x02{}"s);
+
+    EXPECT_EQ(rtcora::makeRandomId(1), "10041");
+    EXPECT_EQ(rtcora::makeMd5Id("12345", "abc"), "311dbf46932b040a671064a8c39166de");
+}
+
+}  // namespace
+}  // namespace tesselplayer::depend
