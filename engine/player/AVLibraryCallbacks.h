@@ -52,9 +52,14 @@ enum : int32_t {
     kCertVerifyResult = 11,  // value: 1 when it failed; info: why
     kRedirectUrl = 12,
     kResponseHeaders = 31,
+    kSegmentFlag = 1014,
     kTransportReport = 2005,
     kTransportEvent = 2007,
+    kTransportError = 2008,
     kBufferLevelQuery = 3001,  // info points to four int64: cached audio and video, decoded audio and video
+    kResolvedTime = 4002,
+    kConnectionReused = 4008,
+    kTransportTime = 4015,
     kTransportSpeed = 4522,
 };
 }

@@ -50,17 +50,21 @@ constexpr KeyRange kPerPlayInts[] = {
     {25153, 25154}, {25178}, {25209, 25232}, {25400},
 };
 constexpr FieldTable<int32_t>::Value kIntDefaults[] = {
-    {key::kVoiceLowMs, 100}, {key::kImageLayout, 1}, {key::kFeatureBits, 0xFFFFFFF},
-    {key::kVideoStreamAvailable, 1}, {key::kStoppedSinceSource, 1}, {key::kEglVersion, 2},
-    {key::kMaxExpiredSkips, 3}, {key::kMaxTimeoutDrops, 30}, {key::kSeekFlag, -1},
-    {key::kEnableExternalProtocol, 1}, {key::kSubtitleId, -1}, {key::kAskVoiceIfEmpty, 1},
-    {key::kRetryVoiceStart, 1}, {option::kAbrExpectBitrate, -1}, {option::kDropFrameRate, -1},
-    {option::kEnableFrameCallback, 1}, {option::kDynamicMixVoiceRate, 50},
+    {key::kVoiceLowMs, 100}, {key::kImageLayout, 1}, {key::kFeatureBits, 0xFFFFFFF}, {key::kHostInt1, -1},
+    {key::kHostInt2, -1}, {key::kVideoStreamAvailable, 1}, {key::kStoppedSinceSource, 1},
+    {key::kEglVersion, 2}, {key::kMaxExpiredSkips, 3}, {key::kMaxTimeoutDrops, 30}, {key::kSeekFlag, -1},
+    {key::kEnableExternalProtocol, 1}, {key::kVideoHitCdnCache, -1}, {key::kVideoTimeToSource, -1},
+    {key::kVideoTimeForCdn, -1}, {key::kVideoQuicConfigCached, -1}, {key::kAudioQuicConfigCached, -1},
+    {key::kVideoQuicHelloCount, -1}, {key::kAudioQuicHelloCount, -1}, {key::kQuicOpenResult, -1},
+    {key::kQuicReceiveBuffer, 8388608}, {key::kTransportErrorCode, -1}, {key::kHttp2StartCost, -1},
+    {key::kVideoHttpVersion, -1}, {key::kAudioHttpVersion, -1}, {key::kSubtitleId, -1},
+    {key::kAskVoiceIfEmpty, 1}, {key::kRetryVoiceStart, 1}, {option::kAbrExpectBitrate, -1},
+    {option::kDropFrameRate, -1}, {option::kEnableFrameCallback, 1}, {option::kDynamicMixVoiceRate, 50},
     {option::kDynamicMixBackgroundRate, 50}, {option::kNetworkTimeoutMicroseconds, 5000000},
     {option::kBufferingTimeout, 30000}, {option::kHurryInterval, 1000}, {option::kHurryOnceMax, 5000},
     {option::kBufferingStartIdlTime, 300}, {option::kSettingRenderType, 3}, {option::kSetMaxFps, -1},
-    {option::kSetDefaultCodecId, -1}, {option::kSetFramesDrop, 2}, {option::kSetLiveAbrCheckInterval, -1},
-    {option::kSetLiveAbrNonKeyFrameSwitchBufferThreshold, -1},
+    {option::kSetDefaultCodecId, -1}, {option::kVideoUnavailableMode, -1}, {option::kSetFramesDrop, 2},
+    {option::kSetLiveAbrCheckInterval, -1}, {option::kSetLiveAbrNonKeyFrameSwitchBufferThreshold, -1},
     {option::kSetLiveAbrBitrate4upCeiling, 1000000}, {option::kSetLiveAbrCounterThreshold, 4},
     {option::kDummyVoiceSleep, 1}, {option::kAudioRenderStallThreshold, 200},
     {option::kVideoRenderStallThreshold, 500}, {option::kDemuxerStallThreshold, 1000},
@@ -74,8 +78,8 @@ constexpr FieldTable<int32_t>::Value kIntDefaults[] = {
     {option::kHurryType, -1}, {option::kMaxBufferingDataOfMilliseconds, 3000},
     {option::kMediaCodecSideData, 1}, {option::kAbrDecisionInfoRecordMaxCount, 100},
     {option::kFlvSpeedUpdateIntMs, -1}, {option::kLiveStartIndex, -3}, {option::kAvnosyncReportThres, 200},
-    {option::kVodPlayer, 1}, {option::kProtocolRetryTimes, 3}, {option::kQuicVersion, 39},
-    {option::kUdpRealSpeed, 1}, {option::kMediaCodecDeathCheckIntervalMs, 100},
+    {option::kVodPlayer, 1}, {option::kProtocolRetryTimes, 3}, {option::kEnableCertVerify, 1},
+    {option::kQuicVersion, 39}, {option::kUdpRealSpeed, 1}, {option::kMediaCodecDeathCheckIntervalMs, 100},
     {option::kMediaCodecDeathTimeoutMs, 500}, {option::kFrameNumsInMediaCodec, 20},
     {option::kEnableFallbackSwDec, 1}, {option::kMaxCacheSeconds, -1},
     {option::kLiveStreamMaxCacheSeconds, 10}, {option::kAudioSoftGain, -1}, {option::kEldruneInterval, 150},
@@ -96,22 +100,21 @@ constexpr FieldTable<int32_t>::Value kIntDefaults[] = {
     {option::kAudioSoftGainLevel, -1}, {option::kRtcMaxJitterBufferDelay, 2000}, {option::kMonoAudio, -1},
     // Kept for the host:
     {132, 1}, {133, 1}, {134, 9}, {135, -1}, {187, 1}, {210, 1}, {237, 1}, {248, 16}, {282, 4}, {286, 1},
-    {329, -1}, {330, -1}, {343, -1}, {372, 1}, {374, 1280}, {375, 3}, {394, 6000}, {418, -1}, {438, 1},
-    {506, 1}, {523, -1}, {524, -1}, {539, 1}, {560, 1048576}, {561, 409600}, {562, 5000}, {563, 10000},
-    {565, 1}, {566, 1}, {594, 1}, {603, 2}, {604, 300}, {605, INT32_MAX}, {608, INT32_MAX}, {609, 1},
-    {612, 1}, {613, 1}, {623, 1}, {627, -1}, {628, -1}, {629, -1}, {630, -1}, {631, -1}, {632, -1}, {647, 10},
-    {669, -1}, {670, -1}, {671, -1}, {672, -1}, {673, -1}, {674, 8388608}, {675, 65535}, {682, 2}, {689, 5},
-    {691, -1}, {710, 2}, {712, 43}, {713, 1}, {716, -1}, {719, 2}, {722, 3}, {725, 5}, {727, 33554432},
-    {728, 16777216}, {729, 8388608}, {730, 1200}, {731, -1}, {732, -1}, {752, 1}, {760, -1}, {768, 60},
-    {773, 1}, {774, 1}, {775, 6}, {776, -14}, {777, 65535}, {778, -32}, {886, -1}, {904, 200}, {1003, 1},
-    {1006, -1}, {1028, 1}, {1038, 16}, {1061, 8}, {1064, 10}, {1065, 300}, {1066, 3}, {1094, -1}, {1115, -1},
-    {1131, -16}, {1132, -16}, {1134, -1}, {1141, -1}, {1147, -1}, {25030, 10000}, {25031, -1}, {25035, -1},
-    {25040, 4096}, {25041, 100000}, {25042, 4096}, {25043, 100000}, {25044, 1}, {25045, 10000}, {25050, 1},
-    {25051, 15000}, {25052, 100}, {25053, 1}, {25056, 2000000}, {25073, 5000000}, {25090, -1}, {25131, 1},
-    {25143, 1}, {25162, 1}, {25164, 1}, {25170, 1}, {25172, 1}, {25175, -1}, {25186, 1000}, {25195, -1},
-    {25212, 1200}, {25221, 1}, {25223, 1}, {25224, 1}, {25225, 50}, {25228, 1}, {25229, 1}, {25230, 33554432},
-    {25231, 16777216}, {25243, -1}, {25258, 1048576}, {25262, 1}, {25284, 1000}, {25291, 1}, {25305, 3},
-    {25314, 5}, {25315, 100}, {25325, 4}, {25389, 32}, {25407, 1}, {25412, 2}, {25419, 3}, {25420, 1},
+    {343, -1}, {372, 1}, {374, 1280}, {375, 3}, {394, 6000}, {418, -1}, {438, 1}, {506, 1}, {523, -1},
+    {524, -1}, {539, 1}, {560, 1048576}, {561, 409600}, {562, 5000}, {563, 10000}, {565, 1}, {566, 1},
+    {594, 1}, {603, 2}, {604, 300}, {605, INT32_MAX}, {608, INT32_MAX}, {609, 1}, {612, 1}, {613, 1},
+    {623, 1}, {627, -1}, {629, -1}, {631, -1}, {647, 10}, {675, 65535}, {682, 2}, {689, 5}, {710, 2},
+    {712, 43}, {713, 1}, {719, 2}, {722, 3}, {725, 5}, {727, 33554432}, {728, 16777216}, {729, 8388608},
+    {730, 1200}, {752, 1}, {760, -1}, {768, 60}, {773, 1}, {774, 1}, {775, 6}, {776, -14}, {777, 65535},
+    {778, -32}, {886, -1}, {904, 200}, {1003, 1}, {1006, -1}, {1028, 1}, {1038, 16}, {1061, 8}, {1064, 10},
+    {1065, 300}, {1066, 3}, {1094, -1}, {1115, -1}, {1131, -16}, {1132, -16}, {1134, -1}, {1141, -1},
+    {1147, -1}, {25030, 10000}, {25031, -1}, {25040, 4096}, {25041, 100000}, {25042, 4096}, {25043, 100000},
+    {25044, 1}, {25045, 10000}, {25050, 1}, {25051, 15000}, {25052, 100}, {25053, 1}, {25056, 2000000},
+    {25073, 5000000}, {25090, -1}, {25131, 1}, {25143, 1}, {25162, 1}, {25164, 1}, {25170, 1}, {25172, 1},
+    {25175, -1}, {25186, 1000}, {25195, -1}, {25212, 1200}, {25221, 1}, {25223, 1}, {25224, 1}, {25225, 50},
+    {25228, 1}, {25229, 1}, {25230, 33554432}, {25231, 16777216}, {25243, -1}, {25258, 1048576}, {25262, 1},
+    {25284, 1000}, {25291, 1}, {25305, 3}, {25314, 5}, {25315, 100}, {25325, 4}, {25389, 32}, {25407, 1},
+    {25412, 2}, {25419, 3}, {25420, 1},
 };
 // Where a release leaves another value than the default.
 constexpr FieldTable<int32_t>::Value kIntsAfterRelease[] = {{option::kQuicVersion, 43}};
@@ -126,12 +129,13 @@ constexpr KeyRange kPlayerInt64s[] = {
 };
 constexpr KeyRange kPerPlayInt64s[] = {{615, 620}, {742}, {744, 749}, {755}, {1078}, {34003, 34005}, {34009}};
 constexpr FieldTable<int64_t>::Value kInt64Defaults[] = {
+    {key::kVideoSegmentOpenTime, -1}, {key::kAudioSegmentOpenTime, -1}, {key::kVideoSegmentConnectTime, -1},
+    {key::kAudioSegmentConnectTime, -1}, {key::kVideoSegmentReadTime, -1}, {key::kAudioSegmentReadTime, -1},
     {key::kBufferingEndTime, -1}, {key::kCurrentVideoPts, -1}, {option::kCellulatNetId, -1},
     {option::kFrameDroppingTerminatedDts, INT64_MIN}, {option::kStartPlayBufferWaitTime, 2000},
     {option::kLiveAbrSwitchBufferThreshold, -1},
     // Kept for the host:
-    {491, -1}, {492, -1}, {493, -1}, {494, -1}, {615, -1}, {616, -1}, {617, -1}, {618, -1}, {619, -1},
-    {620, -1}, {755, -1}, {1078, -1}, {34004, -1}, {34010, 1000},
+    {491, -1}, {492, -1}, {493, -1}, {494, -1}, {755, -1}, {1078, -1}, {34004, -1}, {34010, 1000},
 };
 
 constexpr KeyRange kFloats[] = {
@@ -169,7 +173,7 @@ constexpr KeyRange kPointers[] = {
 constexpr KeyRange kReportedTexts[] = {
     {183}, {450}, {687}, {692}, {695, 697}, {733, 734}, {772}, {970, 973}, {1048},
 };
-constexpr KeyRange kPlayerTexts[] = {{key::kErrorContext}, {key::kPrivateCodecName, key::kPrivateCodecName2}, {key::kVideoHistory, key::kAudioHistory}, {key::kBuffersContext}};
+constexpr KeyRange kPlayerTexts[] = {{key::kErrorContext}, {key::kPrivateCodecName, key::kPrivateCodecName2}, {key::kVideoHistory, key::kAudioHistory}, {key::kSubtitlePath}, {key::kBuffersContext}};
 // clang-format on
 
 }  // namespace

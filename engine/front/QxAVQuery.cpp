@@ -1,0 +1,196 @@
+#include "engine/front/QxAVQuery.h"
+
+#include <algorithm>
+#include <span>
+
+#include "engine/front/DynamicKeys.h"
+#include "engine/front/PlayerImpl.h"
+
+namespace nimbrel::qxplayer {
+
+namespace {
+
+namespace key = com::zq::qxm::key;
+using com::zq::qxm::AVSource;
+using com::zq::qxm::KeyRange;
+
+constexpr char kLogFile[] = "stateless_ctrl";
+
+constexpr int32_t kInterfaceLevel = 4, kEngineGeneration = 6;
+
+// Each family has a thousand ids.
+constexpr int32_t kFamilySize = 1000;
+constexpr int32_t kIntIds = 18000, kFloatIds = 19000, kInt64Ids = 20000, kStringIds = 21000;
+// They belong to a consumer of side data, of which this engine has none, and read 0.
+constexpr KeyRange kConsumerFloats = {19009, 19021};
+
+// The options that may change while the player runs.
+constexpr KeyRange kIntEvents[] = {
+    {option::kEnableAudioLoudnessStrategy3, option::kTargetVoiceType},
+    {22009},
+    {option::kBackgroundStatus, option::kEnableVideoAfProcInt},
+    {22018},
+    {option::kOpenAudioMetric},
+    {option::kBufferingDataOfMilliseconds, 22033},
+    {option::kAudioEffectType},
+    {option::kEnableOptimizeVolume2, option::kEnableSkipAudioEffect},
+    {option::kAudioSoftGain},
+    {option::kLoopStartMs, option::kLoopEndTime},
+    {option::kAudioSourceRoute, option::kAudioSourceAedScene},
+    {25426},
+    {25429},
+};
+constexpr KeyRange kLongEvents[] = {{option::kVideoBufferBeforeSwitch, option::kAudioBufferBeforeSwitch},
+                                    {option::kBrevanTargetBitrateWith32BitsSuffix}};
+constexpr KeyRange kFloatEvents[] = {
+    {option::kAudioLoudnessStrategy3ShorttermLoudness, option::kAudioLoudnessStrategy3WindowPeak},
+    {option::kAeTarLufs, option::kAeSrcPeak}};
+constexpr KeyRange kByteEvents[] = {
+    {option::kTavroAbrFunctionCall, option::kAudioStereoPlaybackParameterUpdated}};
+constexpr KeyRange kStringEvents[] = {
+    {option::kDynamicText}, {option::kLiveStreamSessionId}, {option::kBrevanRequestParams}};
+
+template <class Key>
+uint32_t idOf(Key key) {
+    return static_cast<uint32_t>(key);
+}
+
+bool isIn(std::span<const KeyRange> ranges, uint32_t id) {
+    return std::ranges::any_of(ranges,
+                               [id](const KeyRange& range) { return id >= range.first && id <= range.last; });
+}
+
+template <class Key>
+std::optional<uint32_t> engineKeyIn(int32_t family, Key key) {
+    const auto id = static_cast<int32_t>(key);
+    return id >= family && id < family + kFamilySize ? engineKeyOf(id) : std::nullopt;
+}
+
+// Runs the action if the key is accepted and there still is a player.
+template <class Action>
+int sendEvent(PlayerImpl* impl, std::span<const KeyRange> accepted, DynEventKey key, Action action) {
+    if (!impl || !isIn(accepted, idOf(key))) return -1;
+    if (const EnginePlayer player = impl->player()) action(*player);
+    return 0;
+}
+
+}  // namespace
+
+QxAVQuery::QxAVQuery(QueryImpl* impl) : mImpl(impl) {}
+
+QueryImpl* QxAVQuery::impl() const { return static_cast<QueryImpl*>(mImpl.get()); }
+
+int32_t QxAVQuery::getIntMetric(IntMetricKey key, int32_t defaultValue) const {
+    return mImpl ? impl()->metrics().getIntValue(idOf(key), defaultValue) : defaultValue;
+}
+
+int64_t QxAVQuery::getInt64Metric(Int64MetricKey key, int64_t defaultValue) const {
+    return mImpl ? impl()->metrics().getInt64Value(idOf(key), defaultValue) : defaultValue;
+}
+
+float QxAVQuery::getFloatMetric(FloatMetricKey key, float defaultValue) const {
+    if (mImpl) impl()->metrics().getFloatValue(idOf(key), &defaultValue, sizeof(defaultValue));
+    return defaultValue;
+}
+
+String QxAVQuery::getStringMetric(StringMetricKey key) const {
+    return mImpl ? impl()->metrics().getStringValue(idOf(key)) : String();
+}
+
+String QxAVQuery::getStyledString(StyledStringKey) const { return {}; }
+
+int32_t QxAVQuery::getDynamicInt(IntDynamicKey key, int32_t defaultValue) const {
+    const EnginePlayer player = mImpl ? impl()->player() : nullptr;
+    if (!player) return defaultValue;
+    switch (idOf(key)) {
+        case option::kInterfaceLevel:
+            return kInterfaceLevel;
+        case option::kEngineGeneration:
+            return kEngineGeneration;
+        case option::kIsVideoType:
+            return player->getIntValue(key::kStereoLayout, defaultValue);
+        case option::kDataConsumerState:
+            return 0;
+    }
+    const auto engineKey = engineKeyIn(kIntIds, key);
+    return engineKey ? player->getIntValueLocked(*engineKey, defaultValue) : defaultValue;
+}
+
+int64_t QxAVQuery::getDynamicInt64(Int64DynamicKey key, int64_t defaultValue) const {
+    const EnginePlayer player = mImpl ? impl()->player() : nullptr;
+    if (!player) return defaultValue;
+    const auto resolvedTime = [&](uint32_t stream) {
+        return impl()->metrics().getInt64Value(com::zq::qxm::streamKey(option::kHostResolvedTime, stream),
+                                               defaultValue);
+    };
+    switch (idOf(key)) {
+        case option::kIsCurrentPosition:
+            return player->getCurrentPosition_l();
+        case option::kAudioSavedHostTime:
+            return resolvedTime(AVSource::kAudio);
+        case option::kSavedHostTime:
+            return resolvedTime(AVSource::kVideo);
+        case option::kDownloadSpeed:
+            return player->network().downloadSpeed();
+    }
+    const auto engineKey = engineKeyIn(kInt64Ids, key);
+    return engineKey ? player->getInt64Value(*engineKey, defaultValue) : defaultValue;
+}
+
+float QxAVQuery::getDynamicFloat(FloatDynamicKey key, float defaultValue) const {
+    const EnginePlayer player = mImpl ? impl()->player() : nullptr;
+    if (!player) return defaultValue;
+    if (isIn({&kConsumerFloats, 1}, idOf(key))) return 0;
+    const auto engineKey = engineKeyIn(kFloatIds, key);
+    return engineKey ? com::zq::qxm::player::floatValue(*player, *engineKey, defaultValue) : defaultValue;
+}
+
+String QxAVQuery::getDynamicString(StringDynamicKey key) const {
+    const EnginePlayer player = mImpl ? impl()->player() : nullptr;
+    const auto engineKey = engineKeyIn(kStringIds, key);
+    if (!player || !engineKey) return {};
+    // Some texts are shared strings, the others pointers; no key is both.
+    com::zq::qxm::Strong<com::zq::qxm::RefStr> shared;
+    player->getStringValue(*engineKey, &shared);
+    return String::fromStd(shared ? shared->text : player->copyPtrTextLocked(*engineKey));
+}
+
+StatelessCtrl::StatelessCtrl(PlayerImpl* impl) : mImpl(impl) {}
+
+PlayerImpl* StatelessCtrl::impl() const { return static_cast<PlayerImpl*>(mImpl.get()); }
+
+int StatelessCtrl::dynIntEvent(DynEventKey key, int32_t value) const {
+    return sendEvent(impl(), kIntEvents, key, [&](auto& player) {
+        AV_LOG(2, this, "k:%d, v:%d", idOf(key), value);
+        player.setIntValueLocked(idOf(key), value);
+    });
+}
+
+int StatelessCtrl::dynLongEvent(DynEventKey key, int64_t value) const {
+    return sendEvent(impl(), kLongEvents, key,
+                     [&](auto& player) { player.setInt64Value_l(idOf(key), value); });
+}
+
+int StatelessCtrl::dynFloatEvent(DynEventKey key, float value) const {
+    return sendEvent(impl(), kFloatEvents, key, [&](auto& player) {
+        AV_LOG(2, this, "k:%d, v:%f", idOf(key), value);
+        player.setFloatValue(idOf(key), &value, sizeof(value));
+    });
+}
+
+int StatelessCtrl::dynStringEvent(DynEventKey key, String value) const {
+    if (mImpl && idOf(key) == option::kIgnoredText) return 0;
+    if (isIn(kStringEvents, idOf(key))) {
+        return sendEvent(impl(), kStringEvents, key,
+                         [&](auto& player) { player.setString_l(idOf(key), value); });
+    }
+    return sendEvent(impl(), kByteEvents, key,
+                     [&](auto& player) { player.setFloatValue(idOf(key), value.data(), value.size()); });
+}
+
+// With no consumer to wait for, the data is let go at once.
+int StatelessCtrl::dynDataEvent(DynEventKey key, RefPtr<com::zq::plinthkit::BaseRef> /*data*/) const {
+    return mImpl && idOf(key) == option::kDataEvent ? 0 : -1;
+}
+
+}  // namespace nimbrel::qxplayer

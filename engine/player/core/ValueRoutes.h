@@ -1,0 +1,28 @@
+// Which node of a pipeline owns which of the player's keys.
+#pragma once
+
+#include <cstdint>
+
+namespace com::zq::qxm::player::route {
+
+// A route is the id of a node, or one of these.
+enum : int32_t {
+    kNowhere = 0,
+    kStored = -1,           // a field of the panel that only the player reads and writes
+    kAudioProcessing = -2,  // the audio graph, or the decoder when the two are merged
+    kDecoderOfStream = -3,  // by the key's stream
+};
+
+int32_t ofIntQuery(uint32_t key);
+int32_t ofInt64Query(uint32_t key);
+int32_t ofPointerQuery(uint32_t key);
+int32_t ofStringQuery(uint32_t key);
+
+// A setting may be kept in the panel, for a node that comes later, and be passed on as well.
+struct Setting {
+    bool isKept = false;
+    int32_t route = kNowhere;
+};
+Setting ofIntSetting(uint32_t key);
+
+}  // namespace com::zq::qxm::player::route
