@@ -6,6 +6,11 @@ namespace platform {
 
 namespace {
 
+// SDL keeps an error text for each thread that calls it, and frees only those of its own threads.
+struct ThreadCleanup {
+    ~ThreadCleanup() { SDL_TLSCleanup(); }
+};
+
 bool start(Uint32 subsystem) {
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
     return SDL_InitSubSystem(subsystem) == 0;
@@ -13,8 +18,11 @@ bool start(Uint32 subsystem) {
 
 }  // namespace
 
+void attachThreadToSdl() { thread_local const ThreadCleanup cleanup; }
+
 std::unique_lock<std::recursive_mutex> lockSdl() {
     static auto& mutex = *new std::recursive_mutex;  // players may still draw while the process ends
+    attachThreadToSdl();
     return std::unique_lock(mutex);
 }
 

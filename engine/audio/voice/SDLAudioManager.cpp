@@ -53,6 +53,7 @@ void SDLAudioManager::close(SDL_AudioDeviceID device) {
 }
 
 bool SDLAudioManager::init_l() {
+    platform::attachThreadToSdl();
     if (!mInited) mInited = platform::startSdlAudio();
     if (!mInited) AV_LOG(4, this, "SDLAudioManager init SDL_INIT_AUDIO failed: %s", SDL_GetError());
     return mInited;
