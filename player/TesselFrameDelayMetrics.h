@@ -46,7 +46,6 @@ private:
     };
 
     Frame* find_l(int64_t pts);
-    void reset_l();
 
     mutable std::mutex mMutex;  // guards the members below
     int32_t mMaxSampleCount = 20;

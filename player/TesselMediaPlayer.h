@@ -100,10 +100,12 @@ public:
     bool isTraitOpened(TesselTraitType type) const;  // whether it is remembered
 
     // Options that the engine takes while it plays. What it accepts is remembered for every later start.
-    bool setIntOption(const TesselOptionKey& key, int32_t value);
-    bool setLongOption(const TesselOptionKey& key, int64_t value);
-    bool setFloatOption(const TesselOptionKey& key, float value);
-    bool setStringOption(const TesselOptionKey& key, const std::string& value);
+    bool setIntOption(const TesselOptionKey& key, int32_t value) { return setOption(key, value); }
+    bool setLongOption(const TesselOptionKey& key, int64_t value) { return setOption(key, value); }
+    bool setFloatOption(const TesselOptionKey& key, float value) { return setOption(key, value); }
+    bool setStringOption(const TesselOptionKey& key, const std::string& value) {
+        return setOption(key, value);
+    }
 
     int32_t getIntOption(const TesselOptionKey& key, int32_t defaultValue) const override;
     int64_t getLongOption(const TesselOptionKey& key, int64_t defaultValue) const override;

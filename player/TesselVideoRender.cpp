@@ -1,11 +1,53 @@
 #include "player/TesselVideoRender.h"
 
+#include <vector>
+
+#include "api/common/OrvaneNames.h"
+#include "core/base/TesselHandler.h"
 #include "core/base/TesselInstanceId.h"
 #include "core/base/TesselLogLine.h"
+#include "module/config/TesselConfig.h"
+#include "module/config/TesselOptionKeys.h"
+#include "module/config/TesselPlayerOnceConfig.h"
+#include "player/TesselMediaPlayer.h"
+#include "player/TesselXRController.h"
+#include "player/WinCallbackRender.h"
 
 namespace tesselplayer::module {
 
-struct TesselVideoRender::Windows {};
+using namespace orvane;
+using nimbrel::qxplayer::QxWindowClient;
+
+namespace {
+
+// Values of MEDIA_PLAYER_OPTION_DESIRED_RENDER_TYPE.
+constexpr int32_t kWindowRender = 7;
+constexpr int32_t kRgbaRender = 8;
+
+}  // namespace
+
+struct TesselVideoRender::Windows {
+    ~Windows() {
+        for (const auto& weak : retired)
+            if (const auto render = weak.lock()) render->destroyWindowClient();
+    }
+
+    // The observer may be waiting for the player's thread or its lock right now, so another thread waits for
+    // it.
+    void retireFrameWindow() {
+        if (!frames) return;
+        frames->setReceiver(nullptr);
+        std::erase_if(retired, [](const auto& render) { return render.expired(); });
+        retired.push_back(frames);
+        base::TesselHandler::getCppMain()->post(
+            [render = std::move(frames)] { render->destroyWindowClient(); });
+    }
+
+    QxWindowClient host;
+    std::shared_ptr<const WinCallbackRender::Receiver> receiver;  // null unless the host wants the frames
+    std::shared_ptr<WinCallbackRender> frames;                    // in use in place of the host's window
+    std::vector<std::weak_ptr<WinCallbackRender>> retired;
+};
 
 TesselVideoRender::TesselVideoRender(TesselConfig* config)
     : mInstanceId(base::nextInstanceId()), mConfig(config), mWindows(std::make_unique<Windows>()) {
@@ -13,5 +55,123 @@ TesselVideoRender::TesselVideoRender(TesselConfig* config)
 }
 
 TesselVideoRender::~TesselVideoRender() = default;
+
+void TesselVideoRender::updatePlayer(std::shared_ptr<TesselMediaPlayer> player) {
+    TESSEL_LOGD(mInstanceId, "player: %p", base::logId(player ? player->getInstanceId() : 0));
+    mPlayer = std::move(player);
+}
+
+void TesselVideoRender::setWindow(void* nativeWindow) {
+    TESSEL_LOGI(mInstanceId, "setWindow");
+    // The engine asks the window for its size whenever it draws.
+    mWindows->host = nativeWindow ? nimbrel::qxplayer::QxWindowFactory::fromWin32Window(nativeWindow, 0, 0)
+                                  : QxWindowClient();
+    if (mPlayer && !mWindows->frames) mPlayer->setWindow(mWindows->host);
+}
+
+void TesselVideoRender::enableVideoFrameObserver(std::shared_ptr<OrvaneObserver> observer, bool enable,
+                                                 OrvanePixelFormat pixelFormat,
+                                                 OrvaneVideoBufferType bufferType) {
+    TESSEL_LOGI(mInstanceId, "enableVideoFrameObserver, enable %d, pixelFormat %d, bufferType, %d", enable,
+                pixelFormat, bufferType);
+    if (enable && pixelFormat != OrvanePixelFormatRGBA32) {
+        TESSEL_LOGW(mInstanceId, "input pixelFormat mismatch(%s)!, only support OrvanePixelFormatRGBA32",
+                    pixelFormatName(pixelFormat));
+        return;
+    }
+    if (enable && bufferType != OrvaneVideoBufferTypeByteBuffer &&
+        bufferType != OrvaneVideoBufferTypeByteArray) {
+        TESSEL_LOGW(
+            mInstanceId,
+            "input bufferType mismatch(%s), only support OrvaneVideoBufferTypeByteBuffer and ByteArray",
+            videoBufferTypeName(bufferType));
+        return;
+    }
+    mWindows->receiver.reset();
+    if (enable && observer)
+        mWindows->receiver = std::make_shared<const WinCallbackRender::Receiver>(
+            WinCallbackRender::Receiver{std::move(observer), bufferType});
+    if (mWindows->frames) mWindows->frames->setReceiver(mWindows->receiver);
+}
+
+bool TesselVideoRender::prepareWindow() {
+    Windows& windows = *mWindows;
+    if (!windows.receiver) {
+        windows.retireFrameWindow();
+    } else if (!windows.frames) {
+        windows.frames = std::make_shared<WinCallbackRender>();
+        windows.frames->setReceiver(windows.receiver);
+    }
+    const QxWindowClient& window = windows.frames ? windows.frames->getWindowClient() : windows.host;
+    if (mPlayer) mPlayer->setWindow(window);
+    mConfig->getOnceConfig()->setIntOption(MEDIA_PLAYER_OPTION_DESIRED_RENDER_TYPE,
+                                           windows.frames ? kRgbaRender : kWindowRender,
+                                           TesselPlayerOnceConfig::kPriority);
+    return window.isValid();
+}
+
+void TesselVideoRender::onPrepared() { TESSEL_LOGI(mInstanceId, "onPrepared"); }
+void TesselVideoRender::onPlay() { TESSEL_LOGI(mInstanceId, "onPlay"); }
+void TesselVideoRender::onFirstFrame() { TESSEL_LOGI(mInstanceId, "onFirstFrame"); }
+
+void TesselVideoRender::onVideoSizeChanged(int32_t width, int32_t height) {
+    TESSEL_LOGI(mInstanceId, "width: %d, height: %d", width, height);
+    mVideoWidth = width;
+    mVideoHeight = height;
+}
+
+void TesselVideoRender::onStop(bool callByUser) {
+    TESSEL_LOGI(mInstanceId, "onStop, callByUser %d", callByUser);
+    if (callByUser) mWindows->retireFrameWindow();
+}
+
+void TesselVideoRender::initVideoEffect(OrvaneVideoEffectType type, EffectParams params) {
+    TESSEL_LOGD(mInstanceId, "type: %s, params: %p", videoEffectTypeName(type),
+                static_cast<void*>(params.get()));
+}
+
+void TesselVideoRender::updateVideoEffect(OrvaneVideoEffectType type, EffectParams params) {
+    TESSEL_LOGD(mInstanceId, "type %s, params %p", videoEffectTypeName(type),
+                static_cast<void*>(params.get()));
+    const auto* panorama = dynamic_cast<const OrvaneEffectParamsPanorama*>(params.get());
+    if (type == OrvaneVideoEffectTypePanorama && panorama)
+        mConfig->getXRController()->updateWithExternalParams(*panorama);
+}
+
+void TesselVideoRender::enableVideoEffect(OrvaneVideoEffectType type, bool enable,
+                                          const std::string& reason) {
+    TESSEL_LOGD(mInstanceId, "type: %s, enable: %d, reason: %s", videoEffectTypeName(type), enable,
+                reason.c_str());
+    if (type != OrvaneVideoEffectTypePanorama) return;
+    OrvaneEffectParamsPanorama params;
+    params.enablePanoramaFilter = enable;
+    mConfig->getXRController()->updateWithExternalParams(params);
+}
+
+bool TesselVideoRender::isVideoEffectUsed(OrvaneVideoEffectType type) const {
+    const bool isUsed = type == OrvaneVideoEffectTypePanorama && mConfig->getXRController()->isPanoramaUsed();
+    TESSEL_LOGD(mInstanceId, "isVideoEffectUsed, type: %s, used: %d", videoEffectTypeName(type), isUsed);
+    return isUsed;
+}
+
+void TesselVideoRender::fillEffectNotUseReason(base::TesselJSONObject& event) const {
+    for (const char* unused : {"sr_used", "sharpen_used", "aes_boost_used"}) event.put(unused, 0);
+    for (const char* unknown : {"sr_not_use_reason", "sharpen_not_use_reason", "aes_boost_not_use_reason",
+                                "view_width", "view_height"})
+        event.put(unknown, -1);
+}
+
+void TesselVideoRender::fillEffectConfigInfo(base::TesselJSONObject& event) const {
+    fillEffectNotUseReason(event);
+    for (const char* unused : {"nnsr_enabled", "sharpen_enabled", "enable_use_sdr2hdr", "sdr2hdr_used"})
+        event.put(unused, 0);
+    for (const char* unknown :
+         {"sr_cfg_type", "sharpen_cfg_type", "aes_boost_cfg_type", "sdr2hdr_not_use_reason"})
+        event.put(unknown, -1);
+}
+
+void TesselVideoRender::fillSuperResolutionSize(base::TesselJSONObject& event) const {
+    event.put("sr_width", mVideoWidth.load()).put("sr_height", mVideoHeight.load());
+}
 
 }  // namespace tesselplayer::module

@@ -18,6 +18,11 @@ public:
         virtual void onNetworkClientError(int32_t status, const char* message, void* userData) = 0;
     };
 
+    // A new client of the library's own, for the caller to delete. It answers inside the call, checks TLS
+    // peers against the system's certificates and follows no redirect; only status 200 is a success. It gives
+    // up after 5 s of silence, 10 s in all or 1 MiB of body. Any number of threads may share it.
+    static OrvaneNetworkClient* defaultNetworkClient();
+
     virtual ~OrvaneNetworkClient() = default;
 
     // Each request leads to exactly one call of its callback, if there is one, with the userData given here.

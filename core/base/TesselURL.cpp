@@ -1,6 +1,7 @@
 #include "core/base/TesselURL.h"
 
 #include <algorithm>
+#include <map>
 
 #include "core/base/TesselLogLine.h"
 #include "core/base/TesselUtils.h"
@@ -22,9 +23,15 @@ bool isPort(std::string_view text) {
     return port >= 0 && port <= 65535 && text.front() != '-';
 }
 
-// Such a host would break the request header that it ends in.
-bool hasControlBytes(std::string_view text) {
-    return std::ranges::any_of(text, [](char c) { return static_cast<uint8_t>(c) < ' ' || c == '\x7f'; });
+template <class Visit>
+void forEachParameter(const std::string& query, Visit visit) {
+    for (size_t begin = 0; begin < query.size();) {
+        const size_t equals = query.find('=', begin);
+        if (equals == npos) break;
+        const size_t end = std::min(query.find('&', equals), query.size());
+        visit(query.substr(begin, equals - begin), query.substr(equals + 1, end - equals - 1));
+        begin = end + 1;
+    }
 }
 
 }  // namespace
@@ -64,7 +71,7 @@ void TesselURL::parseAuthority(std::string_view authority) {
         hostText = authority.substr(0, colon);
         portText = authority.substr(colon + 1);
     }
-    if (hasControlBytes(hostText)) return;
+    if (TesselUtils::hasControlBytes(hostText)) return;  // it would break the request header that it ends in
     host = hostText;
     port = portText;
 }
@@ -118,22 +125,21 @@ void TesselURL::appendAuthority(std::string& text, bool withPort) const {
 
 TesselURLQuery TesselURL::parseQuery() const {
     TesselURLQuery parameters;
-    for (size_t begin = 0; begin < query.size();) {
-        const size_t equals = query.find('=', begin);
-        if (equals == npos) break;
-        const size_t end = std::min(query.find('&', equals), query.size());
-        parameters[query.substr(begin, equals - begin)] = query.substr(equals + 1, end - equals - 1);
-        begin = end + 1;
-    }
+    forEachParameter(
+        query, [&](std::string key, std::string value) { parameters[std::move(key)] = std::move(value); });
     return parameters;
 }
 
 void TesselURL::setQuery(const TesselURLQuery& parameters) {
     std::string text;
-    for (const auto& [key, value] : parameters) {
-        if (!text.empty()) text += "&";
-        text.append(key).append("=").append(value);
-    }
+    const auto append = [&](const std::string& key, const std::string& value) {
+        text.append(text.empty() ? "" : "&").append(key).append("=").append(value);
+    };
+    std::map left(parameters.begin(), parameters.end());
+    forEachParameter(query, [&](const std::string& key, const std::string&) {
+        if (const auto parameter = left.extract(key)) append(key, parameter.mapped());
+    });
+    for (const auto& [key, value] : left) append(key, value);
     // What follows the last parameter has no "=", but the server may need it.
     const size_t equals = query.rfind('=');
     const size_t rest = equals == npos ? 0 : std::min(query.find('&', equals), query.size() - 1) + 1;
@@ -143,6 +149,15 @@ void TesselURL::setQuery(const TesselURLQuery& parameters) {
 
 std::string TesselURL::escape(std::string_view text) {
     return TesselUtils::urlEncode(text, "0123456789ABCDEF");
+}
+
+std::string TesselURL::escapeForRequest(std::string_view text) {
+    std::string escaped;
+    for (const char& c : text) {
+        const std::string_view byte(&c, 1);
+        escaped += c == ' ' || TesselUtils::hasControlBytes(byte) ? escape(byte) : std::string(byte);
+    }
+    return escaped;
 }
 
 void TesselURLManager::appendQuery(TesselURL& url, const TesselURLQuery& parameters) {

@@ -30,7 +30,9 @@ public:
     void setScheme(const std::string& text) { set(scheme, text); }
     void setHost(const std::string& text) { set(host, text); }
     void setPort(const std::string& text) { set(port, text); }
-    void setQuery(const TesselURLQuery& parameters);  // a last piece without "=" stays
+    // Keys that are there keep their places, new ones follow in alphabetical order. A last piece without "="
+    // stays.
+    void setQuery(const TesselURLQuery& parameters);
 
     // Without a change the whole URL is the text as it was given.
     const std::string& toString(bool withScheme, bool withPort, bool withQuery);
@@ -40,6 +42,9 @@ public:
     TesselURLQuery parseQuery() const;
 
     static std::string escape(std::string_view text);
+    // Only what can't stand in a request line, blanks and control bytes: a signed query has to arrive as it
+    // is.
+    static std::string escapeForRequest(std::string_view text);
     static std::string withoutCredentials(std::string url);  // for logs and reports: no "user:password@"
 
 private:

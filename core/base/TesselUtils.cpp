@@ -207,6 +207,10 @@ std::string TesselUtils::urlEncode(std::string_view text, const char* hexDigits)
     return result;
 }
 
+bool TesselUtils::hasControlBytes(std::string_view text) {
+    return std::ranges::any_of(text, [](char c) { return static_cast<uint8_t>(c) < ' ' || c == '\x7f'; });
+}
+
 bool TesselUtils::isValidUtf8(std::string_view view) {
     while (!view.empty()) {
         const size_t length = utf8SequenceLength(view);

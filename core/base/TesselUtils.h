@@ -55,6 +55,7 @@ public:
     // Letters, digits and "-._~" stay, other bytes become "%2f".
     static std::string urlEncode(std::string_view text, const char* hexDigits = "0123456789abcdef");
     static bool isValidUtf8(std::string_view view);
+    static bool hasControlBytes(std::string_view text);             // line ends among them
     static std::string groupDigits(int64_t value, char separator);  // 1234567 gives 1'234'567
 
     static TesselRandomEngine& randomEngine();  // shared by the process, see TesselRandomEngine.h

@@ -1,4 +1,4 @@
-// The engine options as constants: MEDIA_PLAYER_OPTION_CATCHUP_SPEED and 501 more.
+// The engine options as constants: MEDIA_PLAYER_OPTION_CATCHUP_SPEED and some 500 more.
 #pragma once
 
 #include "module/config/TesselOptionKey.h"

@@ -55,7 +55,7 @@ TEST(OptionKeys, FitTheEnginesRanges) {
             EXPECT_LE(key.key(), family.last);
         }
     }
-    EXPECT_EQ(names.size(), 502u);
+    EXPECT_EQ(names.size(), 503u);
 }
 
 TEST(PlayerOnceConfig, LastWriterWins) {

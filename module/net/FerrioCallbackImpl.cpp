@@ -1,6 +1,9 @@
 #include "module/net/FerrioCallbackImpl.h"
 
+#include <algorithm>
+
 #include "api/include/OrvaneGlobalObserver.h"
+#include "core/base/TesselLog.h"
 
 namespace tesselplayer::module {
 
@@ -17,6 +20,13 @@ void FerrioCallbackImpl::onEvent(void* context, const char* event) {
     }
     // Unlocked: the host may set another observer from here.
     if (observer) observer->onGlobalEvent(event, context);
+}
+
+void FerrioCallbackImpl::onLog(int32_t level, const char* tag, const char* text) {
+    using Level = base::TesselLog::LogLevel;
+    const auto given = static_cast<Level>(level);
+    if (given < Level::Verbose || given > Level::Fatal || !tag || !text) return;
+    base::TesselLog::rivlogPrint(std::min(given, Level::Error), tag, text);
 }
 
 }  // namespace tesselplayer::module

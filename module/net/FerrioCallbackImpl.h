@@ -1,8 +1,10 @@
-// Takes the events of the live transport proxy to the host.
+// Takes the events of the live transport proxy to the host, and its lines to the log library.
 #pragma once
 
 #include <memory>
 #include <mutex>
+
+#include "module/net/FerrioWrapper.h"
 
 namespace tesselplayer::orvane {
 class OrvaneGlobalObserver;
@@ -11,12 +13,13 @@ class OrvaneGlobalObserver;
 namespace tesselplayer::module {
 
 // One object serves the process. Any thread.
-class FerrioCallbackImpl {
+class FerrioCallbackImpl final : public FerrioWrapper::FerrioCallback {
 public:
     // The observer stays the host's and may go at any time; an empty one ends the events.
     void setGlobalObserver(const std::shared_ptr<orvane::OrvaneGlobalObserver>& observer);
 
-    void onEvent(void* context, const char* event);  // called by the proxy; the event is a JSON text
+    void onEvent(void* context, const char* event) override;
+    void onLog(int32_t level, const char* tag, const char* text) override;
 
 private:
     std::mutex mMutex;  // guards mObserver

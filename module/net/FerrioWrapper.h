@@ -28,6 +28,8 @@ public:
         kPlayerDnsTimestamp = 1101,
         kTcpConnectTimestamp = 1102,
         kTcpFirstPacketTimestamp = 1103,
+        kP2pDownloadUsed = 1108,
+        kP2pUploadUsed = 1109,
         kHttpFlowSize = 1124,
         kP2pFlowSize = 1125,
         kHitCdnCache = 1126,
@@ -48,11 +50,18 @@ public:
         kMetrics = 1155,
         kMultipathRunningStatus = 1164,
         kMultipathCellularFlowSize = 1165,
+        kPcdnRtsPlay = 1172,
         kP2pInfo = 1173,
+        kHttpPatchDtsSize = 1174,
+        kHttpSubstreamSize = 1175,
         kPlayerInfo = 1176,
         kRtcPlayAvailable = 1200,
         kTaskHandle = 1203,
     };
+
+    // Groups of the peer network.
+    static constexpr int32_t kDownloadGroup = 2002;
+    static constexpr int32_t kUploadGroup = 2003;
 
     static FerrioWrapper& getInstance() {
         static auto& instance = *new FerrioWrapper;  // players may stop while the process exits

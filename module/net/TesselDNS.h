@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
 namespace tesselplayer::module {
 
@@ -29,10 +30,14 @@ public:
     // The host's "SarnexKeySetRealtimeIP" or the nodes in the stream data; empty when there is none.
     std::string getRealtimeIP(const std::string& host);
 
+    // Lists from outside may hold anything, and the choice becomes the host of an address.
+    static std::vector<std::string> ipsAmong(const std::vector<std::string>& texts);
+
 private:
     bool usePreRedirect(const std::string& url, Result& result);
     const char* useNodeOptimizer(Result& result);  // answers the source's name in the reports
     std::string processPreNodeSelection(const std::string& host);
+    void reportChoice(const std::string& ip, const char* symbol);
 
     const int32_t mInstanceId;
     TesselConfig* const mConfig;  // owns this object

@@ -84,7 +84,6 @@ private:
 
     int32_t mPlayerId = 0;
     bool mSVCEnabled = false;
-    int32_t mTriggerType = -1;
     int32_t mSuggestedP2PStatus = -1;
     std::weak_ptr<const TesselOptionSource> mPlayer;
 

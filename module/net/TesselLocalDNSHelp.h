@@ -51,7 +51,6 @@ private:
         std::vector<base::TesselInetAddress> addresses;
         int64_t updatedMs = 0;
         int64_t lastUsedMs = 0;
-        bool renewalFailed = false;
     };
 
     void handleMessage(const base::TesselMessage& message) override;  // an automatic renewal is due

@@ -57,7 +57,6 @@ private:
     std::shared_ptr<base::TesselSocket> mSocket;  // the handler's thread only, and never under mMutex
 
     std::mutex mMutex;  // guards the members below
-    std::shared_ptr<base::TesselLooper> mLooper;
     std::shared_ptr<base::TesselHandler> mHandler;
     std::vector<std::string> mServers;
     size_t mServerIndex = 0;

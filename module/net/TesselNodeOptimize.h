@@ -70,7 +70,7 @@ private:
     void onNetworkClientError(int32_t status, const char* message, void* userData) override;
 
     void scheduleCycle_l(int64_t delayMs);
-    void requestHttpDns(uint64_t run);
+    void requestHttpDns(uint64_t run, bool onlyHotDomains);
     void send(const Request& request, const std::string& body);
     void parseHttpDnsResponse(uint64_t run, const std::string& response);
     void parseOptimizeResponse(uint64_t run, const std::string& response);

@@ -58,7 +58,7 @@ public:
     TESSEL_VALUE(int32_t, EnableNetworkClass, 0);
     TESSEL_VALUE(int32_t, EnableSuggestSendingRate, 0);
     TESSEL_VALUE(int32_t, EnablePreNodeSelection, 0);
-    TESSEL_VALUE(int32_t, EnableCertVerify, 0);
+    TESSEL_VALUE(int32_t, EnableCertVerify, 1);  // 0 accepts any TLS peer
     TESSEL_VALUE(int32_t, EnableHttpKeepOriginHost, 0);
     TESSEL_VALUE(int32_t, PreNodeSelectionTTL, -1);
     TESSEL_VALUE(int32_t, ProtocolDowngrade, 0);

@@ -77,7 +77,7 @@ const std::string& TesselURLInfo::buildUrl(bool useIp, bool withQuery, bool with
     TesselURL url(mOriginUrl);
     url.setScheme(mScheme);
     if (useIp && !mIp.empty()) url.setHost(mIp);
-    if (withQuery) base::TesselURLManager::appendQuery(url, mQueries);
+    if (withQuery) url.setQuery(mQueries);
     if (withPort) url.setPort(mPort);
     mUrl = url.toString(true, withPort, withQuery);
     return mUrl;

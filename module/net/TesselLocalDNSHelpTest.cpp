@@ -1,0 +1,73 @@
+#include "module/net/TesselLocalDNSHelp.h"
+
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <future>
+#include <semaphore>
+
+namespace tesselplayer::module {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using enum NetFamily;
+constexpr int64_t kForever = TesselLocalDNSHelp::kWaitForever;
+
+// Each resolution waits for an answer from the test.
+class LocalDNS : public testing::Test {
+protected:
+    void answer(std::vector<std::string> ips) {
+        mIps = std::move(ips);
+        mAnswered.release();
+    }
+
+    std::vector<base::TesselInetAddress> resolve(const std::string& host) {
+        mAnswered.acquire();
+        std::vector<base::TesselInetAddress> addresses;
+        for (const std::string& ip : mIps) addresses.push_back({host, ip});
+        return addresses;
+    }
+
+    std::vector<std::string> mIps;
+    std::counting_semaphore<> mAnswered{0};
+    std::atomic<int64_t> mNowMs = 0;
+    TesselLocalDNSHelp mDns{
+        {[this](const std::string& host) { return resolve(host); }, [this] { return mNowMs.load(); }}};
+};
+
+TEST_F(LocalDNS, WaitsOnlyForAResolutionThatIsUnderWay) {
+    EXPECT_THAT(mDns.gets("a", IPV4, kForever), IsEmpty());
+
+    mDns.preResolve("a", false);
+    mDns.preResolve("a", false);
+    EXPECT_THAT(mDns.gets("a", IPV4, 0), IsEmpty());
+    EXPECT_THAT(mDns.gets("a", IPV4, 5), IsEmpty());
+    EXPECT_TRUE(mDns.isResolving("a"));
+    answer({"::1", "192.0.2.1", "192.0.2.2"});
+    EXPECT_THAT(mDns.gets("a", IPV4, INT64_MAX), ElementsAre("192.0.2.1", "192.0.2.2"));
+    EXPECT_EQ(mDns.get("a", IPV6, 0), "::1");
+
+    mDns.preResolve("b", false);
+    auto waiter = std::async([&] { return mDns.gets("b", IPV4, kForever); });
+    mDns.remove("b");
+    answer({});
+    EXPECT_THAT(waiter.get(), IsEmpty());
+    EXPECT_FALSE(mDns.isResolving("b"));
+}
+
+TEST_F(LocalDNS, KeepsRenewingAnOldAnswerAfterAFailure) {
+    answer({"192.0.2.1"});
+    EXPECT_EQ(mDns.getIp("a", true), "192.0.2.1");
+    mNowMs = 600000;
+    EXPECT_EQ(mDns.getIp("a", true), "192.0.2.1");
+
+    mNowMs = 600001;
+    answer({});
+    EXPECT_EQ(mDns.get("a", IPV4, kForever), "192.0.2.1");
+    answer({"192.0.2.9"});
+    EXPECT_EQ(mDns.get("a", IPV4, kForever), "192.0.2.9");
+}
+
+}  // namespace
+}  // namespace tesselplayer::module

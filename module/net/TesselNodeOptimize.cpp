@@ -1,0 +1,296 @@
+#include "module/net/TesselNodeOptimize.h"
+
+#include <algorithm>
+#include <random>
+
+#include "core/base/TesselCppLooper.h"
+#include "core/base/TesselDeviceInfo.h"
+#include "core/base/TesselLogLine.h"
+#include "core/base/TesselRandomEngine.h"
+#include "core/base/TesselScopeTimer.h"
+#include "core/base/TesselURL.h"
+#include "core/base/TesselUtils.h"
+#include "core/json/TesselJSON.h"
+#include "report/Tallyx.h"
+
+namespace tesselplayer::module {
+
+namespace {
+
+using base::TesselJSONObject;
+using base::TesselScopeTimer;
+using NodeInfo = TesselNodeOptimize::NodeInfo;
+
+constexpr int32_t kCycleMessage = 1;
+constexpr int32_t kMaxErrorCount = 4;
+
+const char* boolText(bool value) { return value ? "true" : "false"; }
+
+TesselJSONObject enabledSection() { return TesselJSONObject().put("Enabled", true); }
+
+TesselJSONObject makeBody() {
+    const auto business = TesselJSONObject().put("ProjectKeys", std::vector<std::string>{"tessel_player"});
+    return TesselJSONObject().put("RecommendSettingsRequest", enabledSection().put("BusinessInfo", business));
+}
+
+std::string makeRequestUrl(const std::string& host, const std::string& appId) {
+    auto deviceId = static_cast<uint64_t>(depend::Tallyx::getDeviceId());
+    if (deviceId == 0)
+        deviceId = std::uniform_int_distribution<uint64_t>()(base::TesselUtils::randomEngine());
+    return "https://" + host + "/api/halvard/v3/sdk/PackPlovik?aid=" + base::TesselURL::escape(appId) +
+           "&device_id=" + std::to_string(deviceId) +
+           "&version_code=99.99&device_platform=" + base::TesselDeviceInfo::getOsName();
+}
+
+// The reply's node lists by domain; empty when it has none.
+TesselJSONObject parseNodeLists(const void* logId, const std::string& response) {
+    const TesselJSONObject reply(response);
+    TesselJSONObject lists = reply.optJSONObject("Result").optJSONObject("NodeInfos");
+    if (reply.empty())
+        TESSEL_LOGE(logId, "parse response failed, response: %s", response.c_str());
+    else if (lists.empty())
+        TESSEL_LOGE(logId, "parse response failed, 'NodeInfos' is empty, response: %s", response.c_str());
+    return lists;
+}
+
+std::vector<NodeInfo> parseNodeInfo(const void* logId, const TesselJSONObject& lists,
+                                    const std::string& domain, NodeInfo::ParseType source) {
+    std::vector<NodeInfo> result;
+    const base::TesselJSONArray nodes = lists.optJSONArray(domain);
+    for (size_t i = 0; i < nodes.size(); ++i) {
+        const TesselJSONObject node = nodes.optJSONObject(i);
+        if (node.empty()) continue;
+        const std::string ip = base::TesselUtils::removeSpaces(node.optString("IP", ""));
+        const int32_t type = node.optInt("ProtocolType", 0);
+        const NetFamily family = type == 0 ? NetFamily::IPV4 : type == 1 ? NetFamily::IPV6 : NetFamily::OTHER;
+        if (ip.empty())
+            TESSEL_LOGW(logId, "ip is empty");
+        else if (!base::TesselUtils::isIP(ip))  // it becomes the host of an address
+            TESSEL_LOGW(logId, "'%s' is no ip", ip.c_str());
+        else
+            result.push_back({ip, source, family, NodeInfo::kFound});
+    }
+    if (result.empty()) TESSEL_LOGW(logId, "host %s has no node info", domain.c_str());
+    return result;
+}
+
+const NodeInfo* findNode(const std::map<std::string, std::vector<NodeInfo>>& cache, const std::string& domain,
+                         NetFamily family) {
+    const auto nodes = cache.find(domain);
+    if (nodes == cache.end()) return nullptr;
+    const auto node = std::ranges::find(nodes->second, family, &NodeInfo::family);
+    return node == nodes->second.end() ? nullptr : &*node;
+}
+
+}  // namespace
+
+std::string NodeInfo::toString() const {
+    return "{ip='" + ip + "', domainParseType=" + std::to_string(domainParseType) +
+           ", family=" + std::to_string(static_cast<int32_t>(family)) + ", result=" + std::to_string(result) +
+           "}";
+}
+
+TesselNodeOptimize& TesselNodeOptimize::getInstance() {
+    static auto& instance = *new TesselNodeOptimize;
+    return instance;
+}
+
+void TesselNodeOptimize::setService(const std::string& host, const std::string& appId) {
+    std::lock_guard lock(mMutex);
+    mServiceHost = host;
+    mAppId = appId;
+}
+
+void TesselNodeOptimize::setInterval(int32_t intervalMs) {
+    std::lock_guard lock(mMutex);
+    mIntervalMs = intervalMs;
+}
+
+void TesselNodeOptimize::setOnlyHotDomains(bool onlyHotDomains) {
+    std::lock_guard lock(mMutex);
+    mOnlyHotDomains = onlyHotDomains;
+}
+
+bool TesselNodeOptimize::start(orvane::OrvaneNetworkClient* networkClient) {
+    if (!networkClient) {
+        TESSEL_LOGW(this, "network client is null");
+        return false;
+    }
+    std::lock_guard lock(mMutex);
+    if (mNetworkClient) return false;
+    if (!mHandler) {
+        mLooper = std::make_shared<base::TesselCppLooper>("Vq.NodeOptimize");
+        mHandler = std::make_shared<base::TesselHandler>(
+            mLooper, static_cast<base::TesselHandler::Callback*>(this), "TesselNodeOptimizeHandle");
+    }
+    mNetworkClient.reset(networkClient);
+    ++mRun;
+    mErrorCount = 0;
+    mHttpDnsCache.clear();
+    mOptimizeCache.clear();
+    scheduleCycle_l(0);
+    // Not under our lock: the network's callbacks take it while they hold their list's.
+    mHandler->post([this] { TesselNetwork::getInstance()->addCallback(mNetworkBinder); });
+    return true;
+}
+
+void TesselNodeOptimize::stop() {
+    std::shared_ptr<orvane::OrvaneNetworkClient> client;  // goes after the lock: its destructor may call back
+    std::lock_guard lock(mMutex);
+    if (!mNetworkClient) return;
+    client.swap(mNetworkClient);
+    mHandler->removeMessages(kCycleMessage);
+    mHandler->post([this] { TesselNetwork::getInstance()->removeCallback(mNetworkBinder); });
+}
+
+void TesselNodeOptimize::onNetworkAvailable(TesselNetwork*) {
+    std::lock_guard lock(mMutex);
+    if (mNetworkClient) scheduleCycle_l(0);
+}
+
+void TesselNodeOptimize::onNetLost(TesselNetwork*) {
+    std::lock_guard lock(mMutex);
+    if (mNetworkClient) mHandler->removeMessages(kCycleMessage);
+}
+
+void TesselNodeOptimize::scheduleCycle_l(int64_t delayMs) {
+    mHandler->removeMessages(kCycleMessage);
+    mHandler->postEmptyMessageDelayed(kCycleMessage, delayMs);
+}
+
+void TesselNodeOptimize::handleMessage(const base::TesselMessage&) {
+    std::unique_lock lock(mMutex);
+    const uint64_t run = mRun;
+    const bool onlyHotDomains = mOnlyHotDomains;
+    lock.unlock();
+    requestHttpDns(run, onlyHotDomains);
+    lock.lock();
+    if (!isCurrent_l(run)) return;
+    if (mErrorCount > kMaxErrorCount)
+        TESSEL_LOGW(this, "request error count is %d, stop request", mErrorCount);
+    else
+        scheduleCycle_l(mIntervalMs);
+}
+
+void TesselNodeOptimize::requestHttpDns(uint64_t run, bool onlyHotDomains) {
+    const TesselScopeTimer timer(TesselScopeTimer::Unit::Ms, TESSEL_LOG_INFO(this));
+    TesselJSONObject body = makeBody();
+    body.put("QueryUIDFeatureRequest", enabledSection());
+    body.put("GetDomainInfosRequest",
+             enabledSection().put("HTTPDNSEnabled", true).put("OnlyHotDomains", onlyHotDomains));
+    send({.isHttpDns = true, .run = run}, body.toString(4));
+}
+
+void TesselNodeOptimize::send(const Request& request, const std::string& body) {
+    std::unique_lock lock(mMutex);
+    if (!isCurrent_l(request.run)) return;
+    const auto client = mNetworkClient;
+    const std::string host = mServiceHost;
+    const std::string appId = mAppId;
+    lock.unlock();
+    if (host.empty()) {
+        TESSEL_LOGW(this, "service host is empty, nothing is sent");
+        return;
+    }
+    client->doPost(makeRequestUrl(host, appId).c_str(), nullptr, body.c_str(), this, new Request(request));
+}
+
+void TesselNodeOptimize::onNetworkClientSuccess(int32_t, const char*, const char* body, void* userData) {
+    const std::unique_ptr<Request> request(static_cast<Request*>(userData));
+    const auto parse = [this, request = *request, response = std::string(body ? body : "")] {
+        if (request.isHttpDns)
+            parseHttpDnsResponse(request.run, response);
+        else
+            parseOptimizeResponse(request.run, response);
+    };
+    // A request proves that the two exist, and they never change.
+    if (mLooper->isCurrentThread())
+        parse();
+    else
+        mHandler->post(parse);
+}
+
+void TesselNodeOptimize::onNetworkClientError(int32_t status, const char* message, void* userData) {
+    const std::unique_ptr<Request> request(static_cast<Request*>(userData));
+    TESSEL_LOGE(this, "'%s' onNetworkClientError errorCode %d, errorMsg %s",
+                request->isHttpDns ? "http" : "optimize", status, message ? message : "");
+    std::lock_guard lock(mMutex);
+    if (isCurrent_l(request->run)) ++mErrorCount;
+}
+
+void TesselNodeOptimize::parseHttpDnsResponse(uint64_t run, const std::string& response) {
+    const TesselScopeTimer timer(TesselScopeTimer::Unit::Ms, TESSEL_LOG_INFO(this));
+    const TesselJSONObject lists = parseNodeLists(this, response);
+    std::unique_lock lock(mMutex);
+    if (lists.empty() || !isCurrent_l(run)) return;
+    const bool onlyHotDomains = mOnlyHotDomains;
+    lock.unlock();
+    TESSEL_LOGD(this, "isHotDomain %s, node size %zu", boolText(onlyHotDomains), lists.size());
+
+    TesselJSONObject localIps;
+    std::vector<std::string> domains;
+    for (const std::string& domain : lists.keys()) {
+        TesselLocalDNSHelp::getInstance().getIp(domain, true);
+        const auto ips = TesselLocalDNSHelp::getInstance().gets(domain, NetFamily::IPV4, 0);
+        if (ips.empty()) {
+            TESSEL_LOGW(this, "host %s has no ip", domain.c_str());
+            continue;
+        }
+        localIps.put(domain, ips);
+        domains.push_back(domain);
+        auto nodes = parseNodeInfo(this, lists, domain, NodeInfo::kHttpDns);
+        std::lock_guard cacheLock(mMutex);
+        if (!isCurrent_l(run)) return;
+        if (!nodes.empty()) mHttpDnsCache[domain] = std::move(nodes);
+    }
+
+    TesselJSONObject body = makeBody();
+    body.put("SelectNodeRequest", enabledSection().put("IsNeedIPV6", false).put("IPs", localIps));
+    body.put("HTTPDNSRequest", enabledSection().put("IsNeedIPV6", false).put("DomainNames", domains));
+    send({.isHttpDns = false, .run = run}, body.toString(4));
+}
+
+void TesselNodeOptimize::parseOptimizeResponse(uint64_t run, const std::string& response) {
+    const TesselScopeTimer timer(TesselScopeTimer::Unit::Ms, TESSEL_LOG_INFO(this));
+    const TesselJSONObject lists = parseNodeLists(this, response);
+    const int32_t networkType = TesselNetwork::getInstance()->getNetworkType();
+    for (const std::string& domain : lists.keys()) {
+        auto nodes = parseNodeInfo(this, lists, domain, NodeInfo::kOptimized);
+        std::lock_guard lock(mMutex);
+        if (!nodes.empty() && isCurrent_l(run)) mOptimizeCache[networkType][domain] = std::move(nodes);
+    }
+}
+
+NodeInfo TesselNodeOptimize::getOptimizeIp(const std::string& domain, NetFamily family) {
+    const auto refuse = [this](NodeInfo::Result result, const char* reason) {
+        TESSEL_LOGW(this, "%s", reason);
+        return NodeInfo{.ip = {}, .result = result};
+    };
+    const int32_t networkType = TesselNetwork::getInstance()->getNetworkType();
+    if (domain.empty()) return refuse(NodeInfo::kEmptyDomain, "domain is empty");
+    if (family != NetFamily::IPV4 && family != NetFamily::IPV6)
+        return refuse(NodeInfo::kBadFamily, "family is invalid");
+    if (networkType == TesselNetwork::None) return refuse(NodeInfo::kNoNetwork, "network type is none");
+
+    NodeInfo info{.ip = {}, .family = family, .result = NodeInfo::kNotFound};
+    std::unique_lock lock(mMutex);
+    const bool isRunning = mNetworkClient != nullptr;
+    if (isRunning) {
+        const NodeInfo* node = findNode(mOptimizeCache[networkType], domain, family);
+        if (node || (node = findNode(mHttpDnsCache, domain, family))) info = *node;
+    }
+    lock.unlock();
+    TESSEL_LOGD(this, "getOptimizeIp domain: %s, family: %s, mIsRunning: %s", domain.c_str(),
+                family == NetFamily::IPV4 ? "IPV4" : "IPV6", boolText(isRunning));
+
+    const char* source = info.domainParseType == NodeInfo::kOptimized ? "Optimize" : "HTTP DNS";
+    if (info.ip.empty()) {
+        info.ip = TesselLocalDNSHelp::getInstance().get(domain, family, 0);
+        if (!info.ip.empty()) info.result = NodeInfo::kFound;
+        source = info.ip.empty() ? "NOT FOUND LOCAL DNS" : "LOCAL DNS";
+    }
+    TESSEL_LOGI(this, "getOptimizeIp %s IP %s", source, info.toString().c_str());
+    return info;
+}
+
+}  // namespace tesselplayer::module

@@ -1,0 +1,215 @@
+// How the engine fetches the stream, and how it switches between bitrates.
+#include "core/base/TesselLogLine.h"
+#include "module/config/TesselVexaHooks.h"
+#include "module/net/TesselFerrio.h"
+#include "module/process/TesselOptions.h"
+
+namespace tesselplayer::module {
+
+using enum TesselOptionWriter::When;
+
+namespace {
+
+constexpr int32_t kMinBufferingTimeoutMs = 1000;
+
+std::string streamFormatName(TesselConfig& config) {
+    if (config.getFormat() != TesselFormat::DRAVIK) return formatToString(config.getFormat());
+    const std::string& url = config.getURLInfo().getOriginUrl();
+    return url.find(".m3u8") != url.npos ? "m3u8" : "flv";
+}
+
+void configSpeedEstimate(const TesselOptionWriter& writer) {
+    const auto& speed = writer.sdk.flvTagBaseSpeed;
+    if (speed.Enable == 0) return;
+    writer.write({
+        {MEDIA_PLAYER_OPTION_ENABLE_FLV_TAG_BASED_SPEED, speed.Enable},
+        {MEDIA_PLAYER_OPTION_ENABLE_FLV_AUDIO_TAG_FOR_SPEED, speed.EnableAudioTag, kIfOn},
+        {MEDIA_PLAYER_OPTION_FLV_SPEED_UPDATE_INT_MS, speed.UpdateInterval, kIfSet},
+        {MEDIA_PLAYER_OPTION_BANDWIDTH_ESTIMATION_UPPER_BOUND_IN_BITS_PER_SECOND, speed.UpperBound, kIfSet},
+        {MEDIA_PLAYER_OPTION_BANDWIDTH_ESTIMATION_LOWER_BOUND_IN_BITS_PER_SECOND, speed.LowerBound, kIfSet},
+        {MEDIA_PLAYER_OPTION_BANDWIDTH_ESTIMATION_WINDOW_LENGTH_IN_MILLISECONDS, speed.WindowLength, kIfSet},
+    });
+}
+
+bool listsStartupBitrateStrategy(const TesselOptionWriter& writer) {
+    const auto strategies = writer.sdk.strategyInKelvo.object().optJSONArray("StrategyList");
+    for (size_t i = 0; i < strategies.size(); ++i)
+        if (strategies.optJSONObject(i).optString("Name", "") ==
+            "live_stream_strategy_startup_bitrate_predict")
+            return true;
+    return false;
+}
+
+void configStartupBitrate(const TesselOptionWriter& writer) {
+    const auto bundle = writer.bundle();
+    const int32_t wish = writer.sdk.ABROptimumStartupBiterateEnabled;
+    const bool isByStrategy = wish == 0 && listsStartupBitrateStrategy(writer);
+    if (isByStrategy) bundle->play.abr.startupBitratePredict = "1";
+    if (wish != 1 && !isByStrategy) return;
+
+    writer.write(MEDIA_PLAYER_OPTION_SET_LIVE_ABR_ENABLE_STARTUP_BITRATE, {"sdkParam", 1}, kAlways,
+                 &bundle->play.abr.startupType);
+    if (bundle->play.nqeInfo.empty()) return;
+    const base::TesselJSONObject network(bundle->play.nqeInfo);
+    if (network.has("recommend_bitrate"))
+        writer.write(MEDIA_PLAYER_OPTION_SET_LIVE_ABR_STARTUP_DOWNLOAD_SPEED,
+                     {"strategy", network.optInt("recommend_bitrate", 0)});
+}
+
+}  // namespace
+
+void configTransport(const TesselOptionWriter& writer) {
+    const auto& sdk = writer.sdk;
+    const auto& remote = writer.remote;
+    writer.write({
+        {MEDIA_PLAYER_OPTION_STREAM_FORMAT, {"default", streamFormatName(writer.config)}},
+        {MEDIA_PLAYER_OPTION_BUSINESS_TYPE, 0},
+        {MEDIA_PLAYER_OPTION_ENABLE_CERT_VERIFY, {"sdkParam", sdk.EnableCertVerify != 0}},
+        {MEDIA_PLAYER_OPTION_HTTP_KEEP_ORIGIN_HOST, sdk.EnableHttpKeepOriginHost},
+        {MEDIA_PLAYER_OPTION_ENABLE_PROTOCOL_DOWNGRADE, sdk.ProtocolDowngrade},
+        {MEDIA_PLAYER_OPTION_PROTOCOL_RETRY_TIMES, sdk.ProtocolRetryTimes, kIfPositive},
+        {MEDIA_PLAYER_OPTION_NOTIFY_COMPLETED_IMMEDIATELY, sdk.NotifyCompletedImmediately},
+        {MEDIA_PLAYER_OPTION_QXMP_DNS_PARSE_ENABLE, sdk.QXMPDnsParseEnable},
+        {MEDIA_PLAYER_OPTION_QXMP_DNS_PARSE_TIMEOUT, sdk.QXMPDnsParseTimeout},
+        {MEDIA_PLAYER_OPTION_UDP_REAL_SPEED, sdk.UdpRealSpeed},
+        {MEDIA_PLAYER_OPTION_FORMATER_SLEEP_DURATION_MS, sdk.FormaterSleepDurationMs, kIfSet},
+        {MEDIA_PLAYER_OPTION_FORMATER_MAX_CACHE_SLEEP_DURATION_MS, sdk.FormaterMaxCacheSleepDurationMs,
+         kIfSet},
+        {MEDIA_PLAYER_OPTION_ENABLE_DEMUX_NONBLOCK_READ, sdk.FormaterEnableDemuxNonBlockRead, kIfSet},
+        {MEDIA_PLAYER_OPTION_ENABLE_DROPPING_DTS_ROLLBACK, remote.mEnableDroppingDTSRollFrame},
+        {MEDIA_PLAYER_OPTION_CHECK_FF_RET_CODE_SI, sdk.EnableCheckFFRetCode, kIfOn},
+    });
+    const int32_t suggestedBytes =
+        sdk.EnableUseLSSocketBuffer == 1 ? base::TesselVexaHooks::getSocketReceiveBufferSize() : -1;
+    writer.writeFirst(
+        MEDIA_PLAYER_OPTION_SET_SOCKET_RECV_BUFFER_SIZE,
+        {{{"strategy", suggestedBytes}, kIfPositive}, {sdk.SocketReceiveBufferSize, kIfPositive}});
+    writer.writeFirst(MEDIA_PLAYER_OPTION_ENABLE_TCP_FAST_OPEN,
+                      {{sdk.EnableTcpFastOpen, kIfOn}, {remote.mEnableTcpFastOpen, kIfOn}});
+    writer.writeFirst(MEDIA_PLAYER_OPTION_ENABLE_CHECK_PACKET_CORRUPT,
+                      {{sdk.EnableCheckPacketCorrupt, kIfOn}, {remote.mEnableCheckPacketCorrupt, kIfOn}});
+    writer.writeFirst(MEDIA_PLAYER_OPTION_ENABLE_OPTIMIZE_LIVE_PTS_ROLLBACK,
+                      {{sdk.EnableOptimizeLivePtsRollback, kIfOn},
+                       {writer.property("SarnexKeySetOptimizeLivePtsRollback"), kIfOn},
+                       {0}});
+    configSpeedEstimate(writer);
+}
+
+void configNetTypeStrategy(const TesselOptionWriter& writer) {
+    bool closesRetry = writer.sdk.EnableClosePlayRetry == 1 ||
+                       writer.remote.mEnableClosePlayRetry.value == 1 ||
+                       writer.intProperty("SarnexKeySetKernelOpenFailRetry") == 0;
+
+    const auto& strategies = writer.sdk.netTypeStrategy;
+    const int32_t networkType = TesselConfig::getNetworkType();
+    const auto* strategy = networkType == 0   ? &strategies.status0
+                           : networkType == 1 ? &strategies.status1
+                                              : nullptr;
+    if (strategy && strategy->Enable == 1) {
+        if (strategy->ClosePlayerInternalRetryOpen == 1) closesRetry = true;
+        if (const auto& timeoutMs = strategy->BufferingTimeout;
+            timeoutMs.hasValue() && timeoutMs >= kMinBufferingTimeoutMs) {
+            TESSEL_LOGD(writer.id, "buffering timeout %d", timeoutMs.value());
+            writer.bundle()->play.buffering.stallRetryTimeInterval = timeoutMs;
+        }
+    }
+
+    if (!closesRetry) return;
+    TESSEL_LOGD(writer.id, "enable close play retry");
+    writer.write({{MEDIA_PLAYER_OPTION_SET_ORIGINAL_RETRY, 0}, {MEDIA_PLAYER_OPTION_OPEN_FAIL_TRY_AGINE, 0}});
+}
+
+void configABRParams(const TesselOptionWriter& writer) {
+    const auto& sdk = writer.sdk;
+    if (writer.config.getFormat() == TesselFormat::BREVAN)
+        writer.write({{MEDIA_PLAYER_OPTION_ENABLE_FLV_ABR, 1},
+                      {MEDIA_PLAYER_OPTION_ENABLE_FLV_DUMMY_ABR, sdk.EnableFLVDummyABR}});
+    writer.writeFirst(MEDIA_PLAYER_OPTION_DISABLE_ALGORITHM,
+                      {{sdk.disable_algorithm, kIfGiven},
+                       {{"property", writer.intProperty("SarnexKeySetABRAlgorithm") != 1}}});
+    if (writer.write(MEDIA_PLAYER_OPTION_SET_LIVE_ABR_CHECK_ENHANCE, sdk.EnableABRCheckEnhance, kIfOn,
+                     &writer.bundle()->play.abr.checkEnhance))
+        writer.write(MEDIA_PLAYER_OPTION_SET_LIVE_ABR_CHECK_INTERVAL, sdk.ABRCheckInterval);
+    writer.write({
+        {MEDIA_PLAYER_OPTION_SET_BREVAN_FAST_OPEN, sdk.EnableBrevanFastOpen, kIfOn},
+        {MEDIA_PLAYER_OPTION_SET_LIVE_ABR_METHOD, sdk.ABRMethod, kIfPositive},
+        {MEDIA_PLAYER_OPTION_SET_LIVE_ABR_NON_KEY_FRAME_SWITCH_BUFFER_THRESHOLD, sdk.ABRBufferThreshold,
+         kIfPositive},
+        {MEDIA_PLAYER_OPTION_SET_LIVE_ABR_BITRATE_4UP_CEILING, sdk.ABRBitrate4UpCeiling},
+        {MEDIA_PLAYER_OPTION_ABR_LOW_THRESHOLD, sdk.ABRLowThreshold, kIfPositive},
+        {MEDIA_PLAYER_OPTION_ABR_HIGH_THRESHOLD, sdk.ABRHighThreshold, kIfPositive},
+        {MEDIA_PLAYER_OPTION_SET_LIVE_ABR_REBUFF_PENALTY, sdk.ABRRebufferPenalty, kIfPositive},
+        {MEDIA_PLAYER_OPTION_SET_LIVE_ABR_TARGET_BUFFER, sdk.ABRTargetBuffer, kIfPositive},
+        {MEDIA_PLAYER_OPTION_SET_LIVE_ABR_SAFE_BUFFER, sdk.ABRSafeBuffer, kIfPositive},
+        {MEDIA_PLAYER_OPTION_SET_LIVE_ABR_PID_KP, sdk.ABRKpForPID, kIfPositive},
+        {MEDIA_PLAYER_OPTION_SET_LIVE_ABR_PID_KI, sdk.ABRKiForPID, kIfPositive},
+        {MEDIA_PLAYER_OPTION_SET_LIVE_ABR_PID_KD, sdk.ABRKdForPID, kIfPositive},
+        {MEDIA_PLAYER_OPTION_SET_LIVE_ABR_BANDWIDTH_DOWN_PARAMETER, sdk.ABRBandwidthDownParameter,
+         kIfPositive},
+        {MEDIA_PLAYER_OPTION_SET_LIVE_ABR_COUNTER_THRESHOLD, sdk.ABRCounterThreshold, kIfPositive},
+        {MEDIA_PLAYER_OPTION_SET_LIVE_ABR_SHOULD_USE_PENALIZED, sdk.ABRShouldUsePenalized, kIfPositive},
+        {MEDIA_PLAYER_OPTION_SET_LIVE_ABR_SWITCH_NUMBER_THRESHOLD, sdk.ABRSwitchNumberThreshold, kIfPositive},
+        {MEDIA_PLAYER_OPTION_SET_LIVE_ABR_SWITCH_DOWN_BUFFER_THRESHOLD, sdk.ABRSwitchDownBufferThreshold,
+         kIfPositive},
+        {MEDIA_PLAYER_OPTION_SET_LIVE_ABR_UPGRADE_TIME_THRESHOLD, sdk.ABRUpgradeTimeThresholdInMilliseconds},
+        {MEDIA_PLAYER_OPTION_LIVE_ABR_SWITCH_BUFFER_THRESHOLD, sdk.SmoothSwitchBufferThreshold, kIfPositive},
+        {MEDIA_PLAYER_OPTION_ENABLE_KEYFRAME_GET_STRATEGY_PREDICT_BITRATE,
+         sdk.EnableKeyFrameGetPredictBitrate, kIfOn},
+        {MEDIA_PLAYER_OPTION_LIVE_ABR_ENABLE_BANDWIDTH_STRATEGY, sdk.EnableABRUsePredictBandwidth, kIfOn},
+        {MEDIA_PLAYER_OPTION_SET_LIVE_ABR_CLOSE_IO_IMMEDIATELY, sdk.EnableCloseIOImmediately, kIfOn},
+    });
+    writer.writeFirst(
+        MEDIA_PLAYER_OPTION_STRATEGY_PARAMS_CALLBACK,
+        {{sdk.EnableKeyFrameGetPredictBitrate, kIfOn}, {sdk.EnableABRUsePredictBandwidth, kIfOn}});
+    if (sdk.abrSeriesInfo.Enable == 1)
+        writer.write(MEDIA_PLAYER_OPTION_ABR_DECISION_INFO_RECORD_MAX_COUNT, sdk.abrSeriesInfo.MaxRecordCount,
+                     kIfPositive);
+    configStartupBitrate(writer);
+}
+
+void configAutoDegrade(const TesselOptionWriter& writer) {
+    constexpr int32_t kDefaultStallCount = 4;
+    TesselConfig& config = writer.config;
+    bool isEnabled = false;
+    int32_t stallCount = kDefaultStallCount;
+    if (config.getFormat() == TesselFormat::FLV) {
+        isEnabled = writer.sdk.auto_.Enable == 1;
+        stallCount = writer.sdk.auto_.demotion.StallCount;
+    } else if (config.getFormat() == TesselFormat::BREVAN) {
+        const auto stream = config.getStreamInfo().getStreamInfo();
+        isEnabled = stream->common.auto_.isEnabled();
+        stallCount = stream->common.auto_.demotion.stall_count;
+    }
+    TESSEL_LOGD(writer.id, "format: %s, enableResolutionAutoDegrade: %d, stallCount: %d",
+                formatToString(config.getFormat()), isEnabled, stallCount);
+    config.setEnableResolutionAutoDegrade(isEnabled);
+    config.setStallCountThresOfResolutionDegrade(stallCount);
+    const auto bundle = writer.bundle();
+    bundle->play.abr.enableResolutionAutoDegrade = isEnabled;
+    bundle->play.abr.stallCountRad = stallCount;
+}
+
+void configTransportProxy(const TesselOptionWriter& writer) {
+    const auto& sdk = writer.sdk;
+    TesselFerrio& ferrio = *writer.config.getFerrio();
+    ferrio.process();
+    TESSEL_LOGD(writer.id, "use p2p: %d, flv adapt: %d, default p2p fast open: %d, p2p fast open: %d",
+                ferrio.isEnabled(), sdk.EnableAdaptOfP2pAndLowLatency.value(),
+                sdk.DefaultP2PFastOpenDuration.value(), sdk.P2PFastOpenDuration.value());
+    const bool startsCloserToLive =
+        std::abs(int64_t{sdk.P2PFastOpenDuration}) < std::abs(int64_t{sdk.DefaultP2PFastOpenDuration});
+    if (!ferrio.isEnabled() || sdk.EnableAdaptOfP2pAndLowLatency < 1 || !startsCloserToLive) return;
+
+    const auto bundle = writer.bundle();
+    auto& report = bundle->play.ferrio;
+    writer.write({
+        {MEDIA_PLAYER_OPTION_SET_PCDN_ENABLE, 1},
+        {MEDIA_PLAYER_OPTION_SET_PCDN_WATCH_THRESHOLD, sdk.WatchThresholdInFlvAdapt, kAlways,
+         &report.pcdnWatchThreshold},
+        {MEDIA_PLAYER_OPTION_SET_PCDN_H2P_CACHE, sdk.H2pCacheInFlvAdapt, kAlways, &report.pcdnH2pCache},
+        {MEDIA_PLAYER_OPTION_SET_PCDN_AND_FLV_ADAPT_ENABLE, sdk.EnableAdaptOfP2pAndLowLatency, kAlways,
+         &report.enableP2pAndLowLatencyAdapt},
+    });
+}
+
+}  // namespace tesselplayer::module

@@ -1,0 +1,106 @@
+// Copies settings into engine options, a row for each:
+//
+//   writer.write({
+//       {MEDIA_PLAYER_OPTION_UDP_REAL_SPEED, writer.sdk.UdpRealSpeed},
+//       {MEDIA_PLAYER_OPTION_HURRY_INTERVAL, adapt.HurryInterval, kIfPositive, &report.interval},
+//   });
+//
+// Every write logs the option, its value and where that came from, so a log tells why a play ran as it did.
+#pragma once
+
+#include <cstdint>
+#include <initializer_list>
+#include <memory>
+#include <string>
+#include <type_traits>
+#include <variant>
+
+#include "module/config/TesselConfig.h"
+#include "module/config/TesselOptionKeys.h"
+
+namespace tesselplayer::module {
+
+// A value with its source.
+struct TesselSetting {
+    using Value = std::variant<int64_t, float, std::string>;
+
+    template <class T>
+    TesselSetting(const base::TesselJSONClass::JSONValue<T>& setting)
+        : TesselSetting("sdkParam", setting.value(), setting.hasValue()) {}
+    template <class T>
+    TesselSetting(const TesselBaseConfig::Value<T>& setting) : TesselSetting("corvel", setting.value) {}
+    TesselSetting(int32_t constant) : TesselSetting("default", constant) {}
+    template <class T>
+    TesselSetting(const char* source, const T& content, bool isGiven = true)
+        : source(source), isGiven(isGiven) {
+        if constexpr (std::is_integral_v<T>)
+            value = int64_t{content};
+        else
+            value = content;
+    }
+
+    double number() const;  // of a text: its length
+
+    const char* source;
+    Value value;
+    bool isGiven;  // as opposed to left at its default
+};
+
+// On the player's thread, for one stage's choices. A later write replaces an earlier one.
+class TesselOptionWriter {
+public:
+    // When a value is written.
+    enum When {
+        kAlways,
+        kIfOn,       // it is 1
+        kIfNotZero,  // a text: it isn't empty
+        kIfPositive,
+        kIfNotNegative,
+        kIfSet,  // it isn't -1
+        kIfGiven,
+    };
+    // The member of the reports that gets a written value too.
+    using Reported = std::variant<std::monostate, int32_t*, int64_t*, float*>;
+
+    struct Row {
+        const TesselOptionKey& key;
+        TesselSetting setting;
+        When when = kAlways;
+        Reported reported = {};
+    };
+    struct Choice {
+        TesselSetting setting;
+        When when = kAlways;
+    };
+
+    TesselOptionWriter(TesselConfig& config, int32_t id);
+
+    void write(std::initializer_list<Row> rows) const;
+    bool write(const TesselOptionKey& key, const TesselSetting& setting, When when = kAlways,
+               Reported reported = {}) const;
+    // The first choice that applies wins. False when none does.
+    bool writeFirst(const TesselOptionKey& key, std::initializer_list<Choice> choices,
+                    Reported reported = {}) const;
+
+    // The host's properties.
+    TesselSetting property(const char* name) const;
+    int32_t intProperty(const char* name) const { return properties.getInt(name, 0); }
+    std::string textProperty(const char* name) const { return properties.getString(name, ""); }
+
+    TesselLocked<TesselLoggerPropertyBundle> bundle() const {
+        return config.getLoggerService().getPropertyBundle();
+    }
+
+private:
+    const std::shared_ptr<const StreamDataResolutionLevelSDKParam> mSdk;
+    const std::shared_ptr<const TesselCorvelConfig> mRemote;
+
+public:
+    const int32_t id;  // for log lines
+    TesselConfig& config;
+    const StreamDataResolutionLevelSDKParam& sdk;  // the current line's settings
+    const TesselCorvelConfig& remote;
+    const TesselPropertyConfig& properties;
+};
+
+}  // namespace tesselplayer::module

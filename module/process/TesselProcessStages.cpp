@@ -1,0 +1,261 @@
+#include "module/process/TesselProcessStages.h"
+
+#include <algorithm>
+
+#include "core/base/TesselLogLine.h"
+#include "core/base/TesselUtils.h"
+#include "module/net/TesselLocalDNSHelp.h"
+#include "module/net/TesselNodeRedirect.h"
+#include "module/process/TesselOptionWriter.h"
+#include "module/process/TesselTavroFilter.h"
+
+namespace tesselplayer::module {
+
+namespace {
+
+using base::TesselURL;
+using base::TesselUtils;
+using enum TesselOptionWriter::When;
+
+constexpr bool kQuiet = true;  // a stage's choice doesn't call for another run
+
+constexpr std::pair<TesselProtocol, int32_t> kDefaultPorts[] = {
+    {TesselProtocol::TCP, 80},   {TesselProtocol::QUIC, 80},     {TesselProtocol::KESTR, 80},
+    {TesselProtocol::KCP, 8848}, {TesselProtocol::TLS, 443},     {TesselProtocol::H2, 443},
+    {TesselProtocol::H2Q, 443},  {TesselProtocol::UDPSDP, 8000},
+};
+
+std::string urlOf(const TesselConfig& config, TesselFormat format) {
+    return config.getStreamInfo().getUrl(config.getResolution(), config.getLevel(), format);
+}
+
+TesselResolution safeGetResolution(const TesselStreamInfoWrapper& stream, TesselResolution wanted) {
+    const auto isThere = [&](TesselResolution resolution) {
+        return stream.hasResolution(resolution, TesselLevel::NONE);
+    };
+    if (isThere(wanted)) return wanted;
+    const auto best = std::ranges::find_if(kResolutionQualityOrder, isThere);
+    return best == kResolutionQualityOrder.end() ? TesselResolution::NONE : *best;
+}
+
+TesselFormat wantedFormat(TesselConfig& config, int32_t logId) {
+    if (config.getPropertyConfig()->getInt("SarnexKeySetTimeShift", 0) > 0) return TesselFormat::DRAVIK;
+    if (config.getFormat() != TesselFormat::NONE) return config.getFormat();
+    const TesselFormat suggested = formatFromString(config.getCurrentSDKParam()->SuggestFormat.value());
+    if (suggested != TesselFormat::NONE)
+        TESSEL_LOGI(logId, "get suggest format '%s' from ostrel", formatToString(suggested));
+    return suggested;
+}
+
+bool isFormatSupported(TesselConfig& config, TesselFormat format, int32_t logId) {
+    if (format == TesselFormat::FLV) return true;
+    if (format == TesselFormat::DRAVIK) {
+        if (!urlOf(config, format).empty()) return true;
+        TESSEL_LOGW(logId, "get dravik url failed, resolution: %s, level: %s",
+                    resolutionToString(config.getResolution()), levelToString(config.getLevel()));
+    } else if (format == TesselFormat::VANTEL) {
+        // This engine can't play it in any case; the reports still learn what else would have stood in the
+        // way.
+        if (const auto verdict = TesselTavroFilter::process(config); verdict != TesselTavroFilter::kAllowed)
+            config.getLoggerService().getPropertyBundle()->play.rtc.fallbackType =
+                TesselTavroFilter::toFallbackType(verdict);
+    }
+    TESSEL_LOGW(logId, "suggest format '%s' is not supported", formatToString(format));
+    return false;
+}
+
+TesselProtocol chooseProtocol(const TesselConfig& config, const std::string& url) {
+    switch (config.getFormat()) {
+        case TesselFormat::FLV:
+        case TesselFormat::BREVAN:
+        case TesselFormat::DRAVIK:
+            return TesselUtils::startsWith(url, "https", true) ? TesselProtocol::TLS : TesselProtocol::TCP;
+        case TesselFormat::VANTEL:
+            return TesselProtocol::UDPSDP;
+        default:
+            return protocolFromString(config.getCurrentSDKParam()->SuggestProtocol.value());
+    }
+}
+
+// The stream data's port for the protocol, else the address's own, else the protocol's. Empty when none is
+// known.
+std::string choosePort(const TesselConfig& config, const std::string& url) {
+    const int32_t given =
+        config.getStreamInfo().getPort(config.getFormat(), config.getLevel(), config.getProtocol());
+    if (given > 0 && given <= UINT16_MAX) return std::to_string(given);
+    if (std::string own = TesselURL(url).port; !own.empty()) return own;
+    for (const auto& [protocol, port] : kDefaultPorts)
+        if (protocol == config.getProtocol()) return std::to_string(port);
+    return {};
+}
+
+void appendQueries(TesselConfig& config) {
+    const auto params = config.getCurrentSDKParam();
+    TesselURLInfo& url = config.getURLInfo();
+    if (const std::string id = config.getPropertyConfig()->getString("SarnexKeySetBizSessionId", "");
+        !id.empty())
+        url.appendQuery("biz_session_id", id, true);
+    if (config.getFormat() == TesselFormat::CMAF && params->CmafFastOpenDuration != -1)
+        url.appendQuery("abr_pts", std::to_string(params->CmafFastOpenDuration), false);
+    if (params->strivoRedirectIP == 1 && isH2Protocol(config.getProtocol()))
+        url.appendQuery("302_direct_ip", "1", false);
+}
+
+std::vector<std::string> ipsIn(const TesselConfig::HostIpMap& map, const std::string& host) {
+    const auto ips = map.find(host);
+    return ips == map.end() ? std::vector<std::string>() : ips->second;
+}
+
+std::vector<std::string> designatedIps(const TesselConfig& config, const std::string& host) {
+    const auto params = config.getCurrentSDKParam();
+    const auto node = params->designatedNodeInfoMap.hosts.find(host);
+    if (node == params->designatedNodeInfoMap.hosts.end()) return {};
+    std::vector<std::string> ips = node->second.ips;
+    std::erase(ips, node->second.ip.value());
+    ips.insert(ips.begin(), node->second.ip);
+    return ips;
+}
+
+// False when the list has no IP.
+bool applyIps(TesselConfig& config, const std::vector<std::string>& texts, const char* symbol,
+              int32_t logId) {
+    const std::vector<std::string> ips = TesselDNS::ipsAmong(texts);
+    if (ips.empty()) return false;
+    TesselURLInfo& url = config.getURLInfo();
+    TESSEL_LOGD(logId, "host: %s, symbol: %s, ipList: [%s]", url.getHost().c_str(), symbol,
+                TesselUtils::join(ips, ", ").c_str());
+    url.setIp(ips.front());
+
+    config.getLoggerService().onSdkDnsAnalysisEnd(0, false);
+    const auto bundle = config.getLoggerService().getPropertyBundle();
+    bundle->play.dns.sdkLocalDnsResult = ips;
+    bundle->setServerIp(ips.front(), false);
+    bundle->setDnsSymbol(symbol);
+    return true;
+}
+
+// Always for the FLV address. The library's own client has the answer when this returns.
+void preRedirect(TesselConfig& config, int32_t logId) {
+    const auto client = config.getNetworkClient();
+    if (!client) {
+        TESSEL_LOGW(logId, "networkClient is null");
+        return;
+    }
+    TesselURL url(urlOf(config, TesselFormat::FLV));
+    const std::string host = url.host;
+    if (const std::string ip = TesselLocalDNSHelp::getInstance().get(host, NetFamily::IPV4, 0); !ip.empty())
+        url.setHost(ip);
+    TesselNodeRedirect::getInstance().doPreRedirect(client.get(), url.toString(true, true, true), host);
+}
+
+}  // namespace
+
+bool TesselConfigProcess::doProcess(TesselConfig* config) {
+    const TesselOptionWriter writer(*config, mId);
+    const orvane::OrvaneConfiguration& host = config->getConfiguration();
+    writer.writeFirst(MEDIA_PLAYER_OPTION_DECODE_EXTERN_INFO,
+                      {{{"playerConfig", host.enableSei}, kIfOn},
+                       {writer.property("SarnexKeySetEnableSeiUpload"), kIfOn},
+                       {0}});
+    writer.writeFirst(MEDIA_PLAYER_OPTION_HARDWARE_DECODE_ENABLE,
+                      {{{"playerConfig", host.enableHardwareDecode}, kIfOn},
+                       {writer.property("SarnexKeySetHardwareDecode"), kIfOn},
+                       {0}});
+    const auto microseconds = [](int32_t ms) { return int64_t{ms} * 1000; };
+    writer.writeFirst(
+        MEDIA_PLAYER_OPTION_NETWORK_TIMEOUT_MICROSECONDS,
+        {{{"property", microseconds(writer.intProperty("SarnexKeySetNetworkTimeoutMS"))}, kIfPositive},
+         {{"playerConfig", microseconds(host.networkTimeoutMs)}, kIfPositive}});
+    return true;
+}
+
+bool TesselResolutionProcess::doProcess(TesselConfig* config) {
+    const TesselStreamInfoWrapper& stream = config->getStreamInfo();
+    TesselResolution wanted = config->getResolution();
+    TESSEL_LOGD(mId, "current resolution: %s", resolutionToString(wanted));
+    if (wanted == TesselResolution::NONE &&
+        config->getPropertyConfig()->getInt("SarnexKeySetEnableRealAutoResolution", 0) == 1) {
+        const auto info = stream.getStreamInfo();
+        if (info->common.auto_.isEnabled()) {
+            wanted = info->common.auto_.getDefaultResolution();
+            TESSEL_LOGI(mId, "ostrel enable auto resolution, auto default resolution: %s",
+                        resolutionToString(wanted));
+        } else {
+            TESSEL_LOGW(mId, "ostrel disable auto resolution");
+        }
+    }
+    config->setResolution(safeGetResolution(stream, wanted), kQuiet);
+    TESSEL_LOGI(mId, "using '%s' as default resolution", resolutionToString(config->getResolution()));
+    return true;
+}
+
+bool TesselMainBackupProcess::doProcess(TesselConfig* config) {
+    for (const TesselLevel level : {config->getLevel(), TesselLevel::MAIN, TesselLevel::BACKUP}) {
+        if (level == TesselLevel::NONE || !config->getStreamInfo().hasLevel(config->getResolution(), level))
+            continue;
+        config->setLevel(level, kQuiet);
+        TESSEL_LOGD(mId, "using level: %s", levelToString(level));
+        return true;
+    }
+    TESSEL_LOGD(mId, "no main and backup");
+    return true;  // the protocol's stage finds that there is no address
+}
+
+bool TesselStreamFormatProcess::doProcess(TesselConfig* config) {
+    TesselFormat suggested = wantedFormat(*config, mId);
+    if (suggested != TesselFormat::NONE && !isFormatSupported(*config, suggested, mId))
+        suggested = TesselFormat::NONE;
+    const TesselFormat format = suggested == TesselFormat::NONE ? TesselFormat::FLV : suggested;
+    config->setFormat(format, kQuiet);
+    config->getLoggerService().getPropertyBundle()->setPlayFormat(suggested, format);
+    TESSEL_LOGI(mId, "set stream format to %s", formatToString(format));
+    return true;
+}
+
+bool TesselProtocolProcess::doProcess(TesselConfig* config) {
+    const std::string address = urlOf(*config, config->getFormat());
+    if (address.empty()) {
+        TESSEL_LOGW(mId, "get url failed, resolution: %s, level: %s, format: %s",
+                    resolutionToString(config->getResolution()), levelToString(config->getLevel()),
+                    formatToString(config->getFormat()));
+        return false;
+    }
+    TESSEL_LOGI(mId, "origin url: %s", TesselURL::withoutCredentials(address).c_str());
+
+    const TesselProtocol protocol = chooseProtocol(*config, address);
+    config->setProtocol(protocol, kQuiet);
+    TESSEL_LOGI(mId, "set transport protocol to %s", protocolToString(protocol));
+
+    TesselURLInfo& url = config->getURLInfo();
+    url.setUrl(address);
+    const bool hasOwnScheme = protocol == TesselProtocol::TLS || protocol == TesselProtocol::UDPSDP;
+    url.setScheme(protocolToScheme(hasOwnScheme ? protocol : TesselProtocol::TCP));
+    url.setPort(choosePort(*config, address));
+    appendQueries(*config);
+    TESSEL_LOGI(mId, "set play url: %s",
+                TesselURL::withoutCredentials(url.buildUrl(true, true, true)).c_str());
+
+    const auto bundle = config->getLoggerService().getPropertyBundle();
+    bundle->setPlayProtocol(protocol, protocol);
+    bundle->setPlayUrl(address, config->getCurrentSDKParam()->vbitrate);
+    return true;
+}
+
+bool TesselDNSProcess::doProcess(TesselConfig* config) {
+    const std::string host = config->getURLInfo().getHost();
+    if (host.empty()) {
+        TESSEL_LOGD(mId, "host is empty");
+        return false;
+    }
+    TESSEL_LOGD(mId, "host: %s", host.c_str());
+    if (applyIps(*config, ipsIn(TesselConfig::getGlobalHostIpMap(), host), "global_app_dns", mId) ||
+        applyIps(*config, ipsIn(config->getUrlHostIpMap(), host), "player_app_dns", mId) ||
+        applyIps(*config, designatedIps(*config, host), "designated_dns", mId))
+        return true;
+
+    if (config->getConfiguration().enableLiveDNS) TesselLocalDNSHelp::getInstance().preResolve(host, false);
+    if (config->getCurrentSDKParam()->UseRedirected == 1) preRedirect(*config, mId);
+    return true;
+}
+
+}  // namespace tesselplayer::module

@@ -1,0 +1,356 @@
+#include "player/TesselRetryProcessor.h"
+
+#include <algorithm>
+#include <cinttypes>
+
+#include "core/base/TesselInstanceId.h"
+#include "core/base/TesselLogLine.h"
+#include "module/config/TesselConfig.h"
+#include "module/net/TesselLocalDNSHelp.h"
+#include "module/net/TesselNodeRedirect.h"
+#include "runtime/engine/numbers/Error.h"
+
+namespace tesselplayer::module {
+
+namespace {
+
+namespace error = com::zq::qxm::error;
+using base::TesselTime;
+
+enum Message : int32_t {
+    kStallRetry = 10001,
+    kErrorAgainRetry,
+    kErrorRtcAgainRetry,
+    kErrorRetryNextUrl,
+    kRetryResolutionDegrade,
+    kRetrySwitchNetwork,
+};
+
+constexpr int32_t kQuickRetries = 3;  // later ones wait, and don't trust the server's address any more
+constexpr int32_t kTooMuchRetryEvery = 2;
+constexpr int64_t kReportAtMostEveryMs = 1000;
+
+// The errors that lie with the address or its server.
+constexpr std::pair<int32_t, const char*> kUrlErrors[] = {
+    {error::kUrlIsNull, "media player: setting uri is null error"},
+    {error::kUrlTooShort, "media player: setting uri is error"},
+    {error::kUrlIsNotMp4, "media player: url is not mp4 error"},
+    {error::kDamagedStream, "media player: invalid data error"},
+    {error::kHttpBadRequest, "media player: http bad request error"},
+    {error::kHttpUnauthorized, "media player: http unauthorized error"},
+    {error::kHttpForbidden, "media player: http forbidden error"},
+    {error::kHttpNotFound, "media player: http not found error"},
+    {error::kHttpOtherClientError, "media player: http other 4xx error"},
+    {error::kHttpServerError, "media player: http server error"},
+    {error::kHttpContentTypeInvalid, "media player: http content type invalid"},
+    {error::kHttpTooManyRedirects, "media info http redirect"},
+    {error::kNameNotResolved, "media player: tcp failed to resolve hostname"},
+    {error::kSendFailed, "media player: tcp send data failed"},
+    {error::kReceiveFailed, "media player: tcp receive data failed"},
+    {error::kReadTimeout, "media player: tcp read network timeout"},
+    {error::kWriteTimeout, "media player: tcp write network timeout"},
+};
+
+}  // namespace
+
+TesselRetryProcessor::TesselRetryProcessor(const std::shared_ptr<base::TesselLooper>& looper,
+                                           TesselConfig* config)
+    : mInstanceId(base::nextInstanceId()),
+      mConfig(config),
+      mHandler(std::make_shared<base::TesselHandler>(looper, this, "TesselRetryProcessorHandle")) {
+    const orvane::OrvaneConfiguration defaults;
+    mRetryCountLimit = defaults.retryMaxCount;
+    mRetryIntervalMs = defaults.retryIntervalTimeMs;
+    mStallRetryIntervalMs = defaults.retryIntervalTimeMs;
+    mStallRetryTimeoutMs = defaults.stallRetryTimeout;
+}
+
+TesselRetryProcessor::~TesselRetryProcessor() {
+    mHandler->close();
+    mHandler->removeCallbacksAndMessages(true);
+}
+
+void TesselRetryProcessor::setRetryCountLimit(int32_t limit) {
+    TESSEL_LOGD(mInstanceId, "retryCountLimit: %d", limit);
+    mRetryCountLimit = limit;
+}
+
+void TesselRetryProcessor::setRetryTimeInterval(int32_t intervalMs) {
+    TESSEL_LOGD(mInstanceId, "retryTimeIntervalMs: %d", intervalMs);
+    mRetryIntervalMs = intervalMs;
+}
+
+void TesselRetryProcessor::setStallRetryTimeInterval(int64_t intervalMs) {
+    TESSEL_LOGD(mInstanceId, "retryTimeInterval: %" PRId64, intervalMs);
+    mStallRetryIntervalMs = intervalMs;
+}
+
+void TesselRetryProcessor::setStallRetryTimeout(int64_t timeoutMs) {
+    TESSEL_LOGD(mInstanceId, "stallRetryTimeoutMs: %" PRId64, timeoutMs);
+    mStallRetryTimeoutMs = timeoutMs;
+}
+
+void TesselRetryProcessor::setHost(const std::string& host) {
+    TESSEL_LOGD(mInstanceId, "setHost host: %s", host.c_str());
+    mHost = host;
+}
+
+void TesselRetryProcessor::setResolutionDegradeConfig(int32_t thresholdMs) {
+    TESSEL_LOGD(mInstanceId, "thresh: %d", thresholdMs);
+    if (thresholdMs > 0) mResolutionDegradeMs = thresholdMs;
+}
+
+void TesselRetryProcessor::setLineSwitchConfig(const base::TesselJSONObject& config) {
+    if (config.empty()) TESSEL_LOGW(mInstanceId, "config is empty");
+    mLineSwitch = {.enabled = config.optInt("enable", 0) == 1,
+                   .errorStartup = config.optInt("errorStartup", 0),
+                   .errorSteps = config.optInt("errorSteps", 0)};
+    if (const int64_t intervalMs = config.optLong("stallTimeThres", 0); mLineSwitch.enabled && intervalMs > 0)
+        mStallRetryIntervalMs = intervalMs;
+}
+
+void TesselRetryProcessor::start() {
+    TESSEL_LOGD(mInstanceId, "start");
+    mStarted = true;
+}
+
+void TesselRetryProcessor::stop() {
+    TESSEL_LOGD(mInstanceId, "stop");
+    mStarted = false;
+}
+
+void TesselRetryProcessor::reset() {
+    ++mResetCount;
+    mRetryCount = 0;
+    mEpisode = {};
+    mHandler->removeCallbacksAndMessages(false);
+}
+
+template <class... Parameters, class... Arguments>
+bool TesselRetryProcessor::tell(void (Callback::*operation)(Parameters...), const Arguments&... arguments) {
+    const uint64_t resetCount = mResetCount;
+    mCallbacks.notifyUnlocked([&](Callback& callback) { (callback.*operation)(arguments...); });
+    return mResetCount == resetCount;
+}
+
+void TesselRetryProcessor::onError(TesselErrorRecord error, bool firstFrameRendered) {
+    TESSEL_LOGD(mInstanceId, "onError error: %s", error.toString().c_str());
+    if (!mStarted) {
+        TESSEL_LOGW(mInstanceId, "player is not started");
+        return;
+    }
+    if (error.code != TesselErrorRecord::kFollowUpError)
+        mEpisode.retriedOnce = true;
+    else if (mEpisode.retriedOnce)
+        return;
+
+    const int32_t count = ++mRetryCount;
+    TESSEL_LOGD(mInstanceId, "current retry count: %d, retry limit: %d", count, mRetryCountLimit);
+    if (count > mEpisode.tooMuchRetryAbove) {
+        mEpisode.tooMuchRetryAbove += kTooMuchRetryEvery;
+        if (!tell(&Callback::onToMuchRetry)) return;
+    }
+
+    Action action = classify(error);
+    if (count > mRetryCountLimit) action = Action::kReportOutside;
+    if (isLineSwitchDue(action)) {
+        mEpisode.lastLineSwitchCount = count;
+        action = Action::kSwitchLine;
+    }
+    if (count > kQuickRetries) forgetServerAddress();
+
+    TesselLiveLoggerService& logger = mConfig->getLoggerService();
+    if (count == 1) logger.onStallStart(error.code, firstFrameRendered);
+    logger.getPropertyBundle()->markRetryError(error.code);
+    if (count == 1 && !tell(&Callback::onRetryStarted)) return;
+    handleRetryForError(action, &error);
+    reportPlayError(error);
+    reportRetry(error.code);
+}
+
+// Also puts an engine error's own code and its reason into the record.
+TesselRetryProcessor::Action TesselRetryProcessor::classify(TesselErrorRecord& record) const {
+    if (record.code != TesselErrorRecord::kPlayerError) return Action::kResetLater;
+    const int32_t code = record.code = record.extra.optInt("internalCode", 0);
+    const auto* known = std::ranges::find(kUrlErrors, code, [](const auto& row) { return row.first; });
+    const bool isUrlError = known != std::end(kUrlErrors);
+    if (isUrlError) record.extra.put("playErrorReason", known->second);
+
+    if (mNoRetryOnUnauthorized &&
+        (code == error::kHttpUnauthorized || code == error::kLibraryHttpUnauthorized)) {
+        TESSEL_LOGD(mInstanceId, "http unauthorized, don't retry. code: %d", code);
+        return Action::kReportOutside;
+    }
+    if (mConfig->getFormat() != TesselFormat::VANTEL)
+        return isUrlError ? Action::kNextUrlLater : Action::kResetLater;
+
+    const int32_t allowed = mConfig->getCurrentSDKParam()->globalTavroConfig.getRetryCount(code, -1);
+    TESSEL_LOGD(mInstanceId, "playerCode: %d, canRetryCount: %d", code, allowed);
+    if (mRetryCount > allowed) {
+        TESSEL_LOGE(mInstanceId, "rtc play fallback, error code: %d", code);
+        return Action::kTavroFallback;
+    }
+    TESSEL_LOGW(mInstanceId, "rtc retry later");
+    return Action::kTavroResetLater;
+}
+
+bool TesselRetryProcessor::isLineSwitchDue(Action action) const {
+    const int32_t last = mEpisode.lastLineSwitchCount;
+    TESSEL_LOGD(mInstanceId, "enable switch line: %d, retryAction: %d, last line switch retry count: %d",
+                mLineSwitch.enabled, static_cast<int32_t>(action), last);
+    if (!mLineSwitch.enabled || (action != Action::kNextUrlLater && action != Action::kResetLater))
+        return false;
+    if (mLineSwitch.errorStartup < 1 || mRetryCount < mLineSwitch.errorStartup) return false;
+    return last == -1 || (mLineSwitch.errorSteps > 0 && mRetryCount - last >= mLineSwitch.errorSteps);
+}
+
+void TesselRetryProcessor::forgetServerAddress() {
+    if (mHost.empty()) return;
+    TesselLocalDNSHelp::getInstance().remove(mHost);
+    // The play address keeps its IP until the preparation runs again.
+    const TesselURLInfo& url = mConfig->getURLInfo();
+    if (url.getIp().empty()) return;
+    TesselNodeRedirect::getInstance().removeRedirectInfo(url.getOriginUrl(), mHost);
+    mConfig->setChanged(true);
+}
+
+void TesselRetryProcessor::handleRetryForError(Action action, const TesselErrorRecord* error) {
+    const auto log = [this](const char* name) { TESSEL_LOGD(mInstanceId, "ACTION_%s", name); };
+    switch (action) {
+        case Action::kReportOutside:
+            log("REPORT_OUTSIDE");
+            if (tell(&Callback::onRetryReportOutside, *error)) reset();
+            break;
+        case Action::kNextUrl:
+            log("NEXT_URL");
+            tell(&Callback::onRetryNextPlayURL);
+            break;
+        case Action::kResetPlayer:
+            log("RESET_PLAYER");
+            tell(&Callback::onRetryResetPlayer, false);
+            break;
+        case Action::kResetLater:
+            log("RESET_LATER");
+            retryLater(kErrorAgainRetry);
+            break;
+        case Action::kTavroFallback:
+            log("TAVRO_FALLBACK");
+            tell(&Callback::onTavroFallBack);
+            break;
+        case Action::kTavroResetLater:
+            retryTavroLater();
+            break;
+        case Action::kNextUrlLater:
+            log("NEXT_URL_LATER");
+            retryLater(kErrorRetryNextUrl);
+            break;
+        case Action::kResolutionDegrade:
+            log("RESOLUTION_DEGRADE");
+            if (tell(&Callback::onRetryResolutionDegrade, mEpisode.resolutionDegraded))
+                mEpisode.resolutionDegraded = true;
+            break;
+        case Action::kSwitchNetwork:
+            log("SWITCH_NETWORK");
+            tell(&Callback::onSwitchNetwork);
+            break;
+        case Action::kSwitchLine:
+            log("SWITCH_LINE");
+            tell(&Callback::onSwitchLine, *error);
+            break;
+    }
+}
+
+void TesselRetryProcessor::retryLater(int32_t message) {
+    if (mHandler->hasMessages(message)) return;
+    const int32_t delayMs = mRetryCount > kQuickRetries ? mRetryIntervalMs : 0;
+    TESSEL_LOGI(mInstanceId, "retry count %d, delay %d ms", getRetryCount(), delayMs);
+    mHandler->postEmptyMessageDelayed(message, delayMs);
+}
+
+void TesselRetryProcessor::retryTavroLater() {
+    const auto rtc = mConfig->getLoggerService().getPropertyBundle()->play.rtc;
+    TESSEL_LOGD(
+        mInstanceId,
+        "ACTION_TAVRO_RESET_LATER start %d, max retry count %d, fallback threshold: %d, retry interval: %d",
+        getRetryCount(), rtc.maxRetryCount, rtc.fallbackThreshold, rtc.retryInterval);
+    mHandler->postEmptyMessageDelayed(kErrorRtcAgainRetry,
+                                      mRetryCount > kQuickRetries ? rtc.retryInterval : 0);
+}
+
+void TesselRetryProcessor::reportPlayError(const TesselErrorRecord& error) {
+    if (mEpisode.errorReportsLeft == 0) return;
+    --mEpisode.errorReportsLeft;
+    mConfig->getLoggerService().onPlayError(error.code, error.toString());
+}
+
+void TesselRetryProcessor::reportRetry(int32_t code) {
+    const int64_t nowMs = TesselTime::nowMs();
+    if (mEpisode.lastReportMs && nowMs - *mEpisode.lastReportMs < kReportAtMostEveryMs) return;
+    mEpisode.lastReportMs = nowMs;
+    mConfig->getLoggerService().onRetry(code);
+    mConfig->getLoggerService().onFirstFrameFail(code);
+}
+
+void TesselRetryProcessor::onStall(bool isStart, bool instantly) {
+    TESSEL_LOGD(mInstanceId, "onStall, isStart: %s, instantly: %s", isStart ? "true" : "false",
+                instantly ? "true" : "false");
+    if (!isStart) return reset();
+    if (!mStarted) return;
+    mEpisode.stallStartMs = TesselTime::nowMs();
+    // Armed first, so that a reset from the callback disarms it.
+    if (!mHandler->hasMessages(kStallRetry))
+        mHandler->postEmptyMessageDelayed(kStallRetry, mStallRetryIntervalMs);
+    if (instantly && tell(&Callback::onRetryResetPlayer, true))
+        reportRetry(TesselErrorRecord::kInstantStallRetry);
+}
+
+void TesselRetryProcessor::cancelStall() {
+    mEpisode.stallStartMs.reset();
+    mHandler->removeMessages(kStallRetry);
+}
+
+void TesselRetryProcessor::onStallTimer() {
+    const int64_t stallMs = TesselTime::nowMs() - *mEpisode.stallStartMs;
+    if (stallMs >= mStallRetryTimeoutMs) {
+        TESSEL_LOGD(mInstanceId, "MSG_STALL_RETRY, giving up after %" PRId64 " ms", stallMs);
+        const TesselErrorRecord error(TesselErrorRecord::kStallTimeout, "Stall retry timeout",
+                                      base::TesselJSONObject().put("stallTime", stallMs));
+        return handleRetryForError(Action::kReportOutside, &error);
+    }
+
+    TESSEL_LOGD(mInstanceId, "stall timeout, trigger retry");
+    const uint64_t resetCount = mResetCount;
+    mHandler->postEmptyMessageDelayed(kStallRetry, mStallRetryIntervalMs);
+    reportRetry(TesselErrorRecord::kStall);
+    if (mResetCount != resetCount) return;  // the host has stopped on hearing the report
+    const TesselErrorRecord error(TesselErrorRecord::kStall, "");
+    handleRetryForError(mLineSwitch.enabled ? Action::kSwitchLine : Action::kResetPlayer, &error);
+}
+
+void TesselRetryProcessor::startResolutionDegrade() {
+    TESSEL_LOGD(mInstanceId, "resolutionDegradeMs: %d", mResolutionDegradeMs);
+    if (mResolutionDegradeMs == -1) {
+        TESSEL_LOGW(mInstanceId, "mResolutionDegradeMs is not set");
+        return;
+    }
+    mHandler->removeMessages(kRetryResolutionDegrade);
+    mHandler->postEmptyMessageDelayed(kRetryResolutionDegrade, mResolutionDegradeMs);
+}
+
+void TesselRetryProcessor::handleMessage(const base::TesselMessage& message) {
+    switch (static_cast<Message>(message.what())) {
+        case kStallRetry:
+            return onStallTimer();
+        case kErrorAgainRetry:
+        case kErrorRtcAgainRetry:
+            return handleRetryForError(Action::kResetPlayer, nullptr);
+        case kErrorRetryNextUrl:
+            return handleRetryForError(Action::kNextUrl, nullptr);
+        case kRetryResolutionDegrade:
+            return handleRetryForError(Action::kResolutionDegrade, nullptr);
+        case kRetrySwitchNetwork:
+            return handleRetryForError(Action::kSwitchNetwork, nullptr);
+    }
+}
+
+}  // namespace tesselplayer::module

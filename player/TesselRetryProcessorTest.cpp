@@ -1,0 +1,191 @@
+#include "player/TesselRetryProcessor.h"
+
+#include <gmock/gmock.h>
+
+#include <future>
+
+#include "module/config/TestConfig.h"
+#include "module/net/TesselNodeRedirect.h"
+#include "module/net/TestNetworkClient.h"
+#include "runtime/engine/numbers/Error.h"
+
+namespace tesselplayer::module {
+namespace {
+
+namespace error = com::zq::qxm::error;
+using base::TesselJSONObject;
+
+constexpr int32_t kNeverMs = INT32_MAX;
+
+TesselErrorRecord engineError(int32_t code) {
+    return {TesselErrorRecord::kPlayerError, "", TesselJSONObject().put("internalCode", code)};
+}
+
+// Writes down the decisions, a word for each.
+struct Owner : TestConfig, TesselRetryProcessor::Callback {
+    Owner() {
+        retry.addCallback(binder);
+        retry.setRetryTimeInterval(0);
+        retry.start();
+    }
+
+    void onRetryResetPlayer(bool rightNow) override { note(rightNow ? "now" : "reset"); }
+    void onRetryNextPlayURL() override { note("url"); }
+    void onRetryResolutionDegrade(bool again) override { note(again ? "degrade-again" : "degrade"); }
+    void onRetryReportOutside(const TesselErrorRecord& error) override {
+        note("end" + std::to_string(error.code));
+    }
+    void onTavroFallBack() override { note("flv"); }
+    void onRetryStarted() override { note("start"); }
+    void onSwitchNetwork() override { note("network"); }
+    void onToMuchRetry() override { note("much"); }
+    void onSwitchLine(const TesselErrorRecord&) override { note("line"); }
+
+    void note(const std::string& word) {
+        heard += (heard.empty() ? "" : " ") + word;
+        if (reaction) reaction(word);
+    }
+
+    // All that was heard once the task has run, and with it whatever became due within waitMs.
+    std::string after(std::function<void()> task, int64_t waitMs = 0) {
+        std::promise<std::string> result;
+        onPlayerThread([&] {
+            task();
+            handler->postDelayed(waitMs, [&] { result.set_value(heard); });
+        });
+        return result.get_future().get();
+    }
+
+    std::string fail(const TesselErrorRecord& error, int32_t times) {
+        std::string all;
+        while (times-- > 0) all = after([&] { retry.onError(error, false); });
+        return all;
+    }
+
+    std::string heard;
+    std::function<void(const std::string& word)> reaction;
+    const TesselRetryProcessor::CallbackList::Binder binder =
+        std::make_shared<base::TesselCallbackBinder<TesselRetryProcessor::Callback>>(this);
+    TesselRetryProcessor retry{looper, &config};
+};
+
+TEST(RetryProcessor, DecidesByTheErrorAndItsCount) {
+    const struct {
+        const char* name;
+        void (*setUp)(Owner&);
+        TesselErrorRecord error;
+        int32_t times;
+        const char* heard;
+    } cases[] = {
+        {"gives up after five, then counts anew", [](Owner&) {}, engineError(error::kHttpNotFound), 7,
+         "start url url much url url much url end-499896 start url"},
+        {"other errors keep the address",
+         [](Owner&) {},
+         {TesselErrorRecord::kStreamDryUp, ""},
+         2,
+         "start reset reset"},
+        {"the fourth waits", [](Owner& o) { o.retry.setRetryTimeInterval(kNeverMs); },
+         engineError(error::kStartFailed), 5, "start reset reset much reset much"},
+        {"unauthorized", [](Owner& o) { o.retry.setNoRetryOnUnauthorized(true); },
+         engineError(error::kHttpUnauthorized), 1, "start end-499898"},
+        {"stopped", [](Owner& o) { o.retry.stop(); }, engineError(error::kHttpNotFound), 1, ""},
+        {"switches the line in steps",
+         [](Owner& o) {
+             o.retry.setLineSwitchConfig(TesselJSONObject(R"({"enable":1,"errorStartup":2,"errorSteps":3})"));
+         },
+         engineError(error::kReadTimeout), 5, "start url line much url url much line"},
+        {"leaves the real-time format",
+         [](Owner& o) {
+             o.setStream("http://h/a.flv",
+                         R"({"GlobalTavroConfig": {"GlobalTavroErrorRetry": "-499795:2"}})");
+             o.config.setFormat(TesselFormat::VANTEL, true);
+         },
+         engineError(error::kSendFailed), 3, "start reset reset much flv"},
+        {"the host stops on hearing of the first",
+         [](Owner& o) { o.reaction = [&o](auto&) { o.retry.reset(); }; }, engineError(error::kHttpNotFound),
+         1, "start"},
+        {"a failed line switch hands the error back",
+         [](Owner& o) {
+             o.retry.setLineSwitchConfig(TesselJSONObject(R"({"enable": 1, "errorStartup": 1})"));
+             o.reaction = [&o](const std::string& word) {
+                 if (word != "line") return;
+                 o.retry.setLineSwitchConfig({});
+                 o.retry.onError(engineError(error::kHttpNotFound), false);
+             };
+         },
+         engineError(error::kHttpNotFound), 1, "start line url"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        Owner owner;
+        c.setUp(owner);
+        EXPECT_EQ(owner.fail(c.error, c.times), c.heard);
+    }
+}
+
+TEST(RetryProcessor, ReopensDuringAStallUntilItsTimeOut) {
+    Owner owner;
+    std::promise<void> givenUp;
+    owner.reaction = [&, reopens = 0](const std::string& word) mutable {
+        if (word == "reset" && ++reopens == 2) owner.retry.setStallRetryTimeout(0);
+        if (word.starts_with("end")) givenUp.set_value();
+    };
+    owner.retry.setStallRetryTimeInterval(1);
+    owner.after([&] { owner.retry.onStall(true, true); });
+    givenUp.get_future().wait();
+    EXPECT_EQ(owner.after([] {}, 5), "now reset reset end-100007");
+}
+
+TEST(RetryProcessor, LeavesNoStallTimerBehind) {
+    const struct {
+        const char* name;
+        void (*act)(TesselRetryProcessor&);
+        const char* heard;
+    } cases[] = {
+        {"its end", [](auto& retry) { retry.onStall(true, false), retry.onStall(false, false); }, ""},
+        {"a pause", [](auto& retry) { retry.onStall(true, false), retry.cancelStall(); }, ""},
+        {"a stop before", [](auto& retry) { retry.stop(), retry.onStall(true, true); }, ""},
+        {"a stop from the callback", [](auto& retry) { retry.onStall(true, true); }, "now"},
+        {"a line switch",
+         [](auto& retry) {
+             retry.setLineSwitchConfig(TesselJSONObject(R"({"enable": 1})")), retry.onStall(true, false);
+         },
+         "line"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        Owner owner;
+        owner.retry.setStallRetryTimeInterval(1);
+        owner.reaction = [&](const std::string&) { owner.retry.reset(); };
+        owner.after([&] { c.act(owner.retry); }, 5);
+        EXPECT_EQ(owner.after([] {}, 5), c.heard);
+    }
+}
+
+TEST(RetryProcessor, ArmsOneDegradeAtATime) {
+    Owner owner;
+    owner.retry.setResolutionDegradeConfig(1);
+    const auto armTwice = [&] { owner.retry.startResolutionDegrade(), owner.retry.startResolutionDegrade(); };
+    owner.after(armTwice, 5);
+    EXPECT_EQ(owner.after(armTwice, 5), "degrade degrade-again");
+}
+
+TEST(RetryProcessor, LetsGoOfADeadServerAtTheFourthError) {
+    const std::string url = "http://dead.test/a.flv";
+    TestNetworkClient server("{\"" + url + R"(": {"ip": "192.0.2.1", "redirect": true}})");
+    auto& redirects = TesselNodeRedirect::getInstance();
+    redirects.doPreRedirect(&server, url, "");
+    Owner owner;
+    owner.config.getURLInfo().setUrl(url);
+    owner.config.getURLInfo().setIp("192.0.2.1");
+    owner.retry.setHost("dead.test");
+
+    owner.fail(engineError(error::kSendFailed), 3);
+    EXPECT_FALSE(owner.config.isChanged());
+    owner.fail(engineError(error::kSendFailed), 1);
+    EXPECT_TRUE(owner.config.isChanged());
+    EXPECT_FALSE(redirects.removeRedirectInfo(url, ""));
+}
+
+}  // namespace
+}  // namespace tesselplayer::module
