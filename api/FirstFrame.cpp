@@ -113,7 +113,8 @@ void FirstFrame::reportWhatWasPending(int64_t nowMs) {
 void FirstFrame::describeAudio() {
     const auto option = [&](const TesselOptionKey& key) { return mPlayer.mediaPlayer->getIntOption(key, 0); };
     std::string codec = videoCodecTypeToString(option(MEDIA_PLAYER_OPTION_AUDIO_CODEC_ID));
-    if (codec == "aac") codec += "_" + aacProfileToString(option(MEDIA_PLAYER_OPTION_AUDIO_CODEC_PROFILE));
+    if (codec == "aac")
+        codec.append("_").append(aacProfileToString(option(MEDIA_PLAYER_OPTION_AUDIO_CODEC_PROFILE)));
     mPlayer.bundle()->setAudioInfo(option(MEDIA_PLAYER_OPTION_SAMPLE_RATE),
                                    option(MEDIA_PLAYER_OPTION_CHANNELS), codec,
                                    codecImplToString(option(MEDIA_PLAYER_OPTION_GET_AUDIO_CODEC_NAME)));

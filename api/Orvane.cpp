@@ -16,6 +16,7 @@
 #include "module/net/FerrioCallbackImpl.h"
 #include "module/net/TesselFerrio.h"
 #include "module/net/TesselNodeOptimize.h"
+#include "platform/private_file.h"
 #include "report/Quillon.h"
 #include "report/Tallyx.h"
 
@@ -143,7 +144,8 @@ void Orvane::setDesktopConfig(const OrvaneDesktopConfig& config) {
         return;
     }
     const std::string directory = pathOf(config.temporaryDirectory, "temporaryDirectory", "");
-    if (!TesselUtils::isDirectory(TesselUtils::makeDirectories(directory))) {
+    platform::makePrivateDirectories(directory);
+    if (!TesselUtils::isDirectory(directory)) {
         TESSEL_LOGE(nullptr, "temporaryDirectory is not a directory.");
         return;
     }

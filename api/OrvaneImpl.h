@@ -34,7 +34,9 @@ public:
     OrvaneImpl();
     ~OrvaneImpl() override;  // not on the player's thread
 
+    // For the library's own components, and for tests.
     StrategyPort& strategyPort() { return mStrategyPort; }
+    PlayerContext& context() { return mPlayer; }
 
     int32_t getPlayerId() override { return mPlayer.id; }
     bool setConfig(const OrvaneConfiguration& config) override;

@@ -22,7 +22,8 @@ class ORVANE_EXPORT OrvaneObserver {
 public:
     virtual ~OrvaneObserver() = default;
 
-    // Every failure, also one that a retry will cure. Only OrvaneErrorCodeGivenUp ends the retries.
+    // Every failure, also one that a retry will cure. The retries end with OrvaneErrorCodeGivenUp; none
+    // begins after OrvaneErrorCodeInvalidArgument, or after OrvaneErrorCodeSetUp without a sub code.
     virtual void onError(Orvane*, const OrvaneError&) {}
     // isFirstFrame is false after a retry or a switch.
     virtual void onFirstVideoFrameRender(Orvane*, bool /*isFirstFrame*/) {}

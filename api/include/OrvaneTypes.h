@@ -67,7 +67,7 @@ enum OrvaneErrorCode : int32_t {
     OrvaneErrorCodeTooManyRetries = -3,   // only in OrvaneObserver::onRetryExhausted
     OrvaneErrorCodeSetUp = -100,          // no address that can be played, or the engine refused to start
     OrvaneErrorCodeStream = -101,         // the stream has ended, or there is none
-    OrvaneErrorCodeGivenUp = -103,        // no retry follows; play() starts anew
+    OrvaneErrorCodeGivenUp = -103,        // the retries have ended; play() starts anew
     OrvaneErrorCodeDNS = -200,
     OrvaneErrorCodeNetwork = -201,  // also an HTTP error status
     OrvaneErrorCodeDemux = -300,

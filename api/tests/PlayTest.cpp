@@ -1,0 +1,274 @@
+// What the host's calls do to a stream that plays.
+#include <gmock/gmock.h>
+
+#include "api/OrvaneImpl.h"
+#include "api/tests/TestHost.h"
+#include "core/base/TesselLogCapture.h"
+#include "module/config/TestSettingBundle.h"
+#include "runtime/engine/numbers/Notice.h"
+#include "tests/support/TestDisplay.h"
+
+namespace tesselplayer::orvane {
+namespace {
+
+using namespace testing;
+namespace notice = com::zq::qxm::notice;
+using Play = PlayerTest;
+
+TEST_F(Play, PausesStopsAndStartsAgain) {
+    player->setPlayUrl(origin.url("/live/h264_aac.flv").c_str());
+    player->play();
+    ASSERT_TRUE(await(
+        {"Idle", "Initialized", "Preparing", "Prepared", "Playing", "video true", "picture", "picture"}));
+    EXPECT_THAT(journal->lines("size"), ElementsAre("size 640 360"));
+    EXPECT_TRUE(player->isRenderStarted());
+
+    player->play();
+    player->pause();
+    player->play();
+    ASSERT_TRUE(await({"Paused", "Playing", "picture"}));
+    EXPECT_THAT(journal->lines("audio"), ElementsAre("audio true"));
+    ASSERT_EQ(origin.requests().size(), 1u);
+    EXPECT_THAT(origin.requests()[0].target, HasSubstr("_session_id="));
+
+    player->stop();
+    player->stop();
+    player->pause();
+    ASSERT_TRUE(origin.awaitNoClients());
+    settle();
+    EXPECT_EQ(player->getPlayerStatus(), OrvaneStatusStopped);
+    player->play();
+    ASSERT_TRUE(await({"Stopped", "Initialized", "Preparing", "Playing", "video true"}));
+    EXPECT_EQ(journal->count("Stopped"), 1u);
+
+    Orvane::release(player);
+    EXPECT_TRUE(await({"Stopped", "event play_stop", "deleted"}));
+}
+
+TEST_F(Play, DrawsIntoTheHostsWindow) {
+    release();
+    const test::TestWindow window(320, 180);
+    player = Orvane::create();
+    player->setObserver(newObserver(journal));
+    player->setSurface(window.handle());
+    playSample();
+    EXPECT_TRUE(await({"video true"}));
+    EXPECT_TRUE(window.waitForPicture());
+    release();
+}
+
+TEST_F(Play, RefusesWhatIsNoStream) {
+    player->play();
+    player->setPlayStreamData(OrvaneStreamData());
+    for (const char* text : {"{not JSON", R"({"data": {}})", R"({"data": {}})"})
+        player->setStreamDataInfo(text, false);
+    EXPECT_THAT(journal->lines(),
+                ElementsAre("Idle", "error -101 streamData is invalid", "error -2 mainStreamList is empty",
+                            "error -2 streamData is invalid", "error -2 streamData is invalid",
+                            "error -2 streamData is invalid"));
+
+    playDescription(R"({"data": {"hd": {"main": {"hls": "http://127.0.0.1:1/a.m3u8"}}}})");
+    player->stop();
+    EXPECT_TRUE(await({"Preparing", "error -100 process failed", "Error", "Stopped"}));
+}
+
+TEST_F(Play, SendsWhatTheHostAddsAndLogsNoSecret) {
+    base::TesselLogCapture log;
+    const std::string filler(2000, 'x');
+    player->setUrlHostIP(R"({"cdn.test": ["127.0.0.1"]})");
+    player->addExtraHttpRequestHeadersByUser(R"({"X-A": "secret1", "X-B": "2\r\nX-C: 3"})");
+    player->setProperty("SarnexKeySetQuery", "k=v");
+    player->setProperty("SarnexKeySetFastOpenDuration", 1000);
+    const std::string server = "http://user:secret2@cdn.test:" + std::to_string(origin.port());
+    player->setPlayUrl((server + "/live/h264_aac.flv?t_id=7&only_audio=1&q=\"&long=" + filler).c_str());
+    player->play();
+    ASSERT_TRUE(await({"Playing"}));
+
+    auto request = origin.requests().at(0);
+    EXPECT_THAT(request.target,
+                AllOf(HasSubstr("k=v"), HasSubstr("abr_pts=1000"), HasSubstr(filler),
+                      HasSubstr("_session_id=7."), Not(HasSubstr("t_id")), Not(HasSubstr("only_audio"))));
+    EXPECT_THAT(request.headers["host"], StartsWith("cdn.test"));
+    EXPECT_EQ(request.headers["x-a"], "secret1");
+    EXPECT_FALSE(request.headers.contains("x-c"));
+    release();
+    EXPECT_THAT(log.take(), Each(Not(ContainsRegex("secret[12]"))));
+}
+
+TEST_F(Play, SwitchesTheResolution) {
+    const auto replay = OrvaneResolutionSwitchMethodReplay;
+    player->prepare(describe({"origin", "hd", "sd"}).c_str(), OrvaneResolutionOrigin, nullptr);
+    settle();
+    EXPECT_EQ(player->switchResolution(OrvaneResolutionHD, replay), 0);
+    settle();
+    EXPECT_EQ(player->getPlayerStatus(), OrvaneStatusInitialized);
+    player->play();
+    ASSERT_TRUE(await({"video true", "switch hd 0"}));
+
+    EXPECT_EQ(player->switchResolution(OrvaneResolutionHD, replay), -2);
+    EXPECT_EQ(player->switchResolution(OrvaneResolutionLD, replay), -4);
+    EXPECT_EQ(player->switchResolution(OrvaneResolutionSD, OrvaneResolutionSwitchMethodSmooth), -5);
+    EXPECT_EQ(player->switchResolution(OrvaneResolutionSD, replay), 0);
+    EXPECT_TRUE(await({"switch hd -2", "switch ld -2", "switch sd -2", "Stopped", "Initialized", "Preparing",
+                       "video false", "switch sd 0"}));
+    EXPECT_EQ(text("SarnexKeyGetCurPlayResolution", "default"), "sd");
+    EXPECT_THAT(requestedPaths(), ElementsAre("/main/hd", "/main/sd"));
+}
+
+TEST_F(Play, KeepsASwitchForTheEndOfThePause) {
+    playDescription(describe({"hd", "sd", "ld"}, R"({"FixPauseSwitchResolution": 1})"));
+    ASSERT_TRUE(await({"Playing"}));
+    player->pause();
+    for (const auto to : {OrvaneResolutionLD, OrvaneResolutionSD})
+        player->switchResolution(to, OrvaneResolutionSwitchMethodReplay);
+    settle();
+    EXPECT_EQ(player->getPlayerStatus(), OrvaneStatusPaused);
+    player->play();
+    EXPECT_TRUE(await({"Paused", "Playing", "switch sd 0"}));
+    EXPECT_THAT(requestedPaths(), ElementsAre("/main/hd", "/main/sd"));
+    onPlayerThread([](PlayerContext& p) {
+        EXPECT_EQ(p.mediaPlayer->getIntOption(module::MEDIA_PLAYER_OPTION_GLOBAL_MUTE_STATE, -1), 0);
+    });
+}
+
+TEST_F(Play, StaysPausedThroughItsFirstFrameAndNewStreamData) {
+    playSample();
+    player->pause();
+    player->prepare(describe({"hd"}).c_str(), OrvaneResolutionHD, nullptr);
+    engineSays(notice::kPrepared);
+    EXPECT_EQ(player->getPlayerStatus(), OrvaneStatusPaused);
+    player->play();
+    EXPECT_TRUE(await({"Paused", "Playing"}));
+    EXPECT_THAT(requestedPaths(), ElementsAre(""));
+}
+
+TEST_F(Play, ObeysCallsFromInsideNoticesInTheirOrder) {
+    const std::string other = describe({"hd"});
+    journal->on("video true", [&, isFirst = std::make_shared<bool>(true)](Orvane* p) {
+        if (!std::exchange(*isFirst, false)) return;
+        p->stop();
+        p->prepare(other.c_str(), OrvaneResolutionHD, nullptr);
+    });
+    journal->on("Stopped", [](Orvane* p) { p->play(); });
+    playSample();
+    EXPECT_TRUE(await({"video true", "Stopped", "Playing", "video true"}));
+    player->destroy();
+    ASSERT_TRUE(await({"Stopped"}));
+    settle();
+    EXPECT_EQ(player->getPlayerStatus(), OrvaneStatusStopped);
+    EXPECT_THAT(requestedPaths(), ElementsAre("", "/main/hd"));
+}
+
+TEST_F(Play, AnswersAThreadThatANoticeWaitsFor) {
+    journal->on("Playing", [this](Orvane* p) {
+        std::thread([&] {
+            p->setSurface(nullptr);
+            EXPECT_EQ(p->getIntProperty("SarnexKeyGetSourceType", -1), 0);
+            EXPECT_THAT(text("SarnexKeyGetDebugInfoItems"), StartsWith("{"));
+        }).join();
+    });
+    playSample();
+    EXPECT_TRUE(await({"Playing"}));
+}
+
+TEST_F(Play, ReportsStatisticsAndMutedSound) {
+    config.enableStatisticsCallback = true;
+    config.statisticsCallbackInterval = 1;
+    Orvane::setGlobalMute(true);
+    player->setMute(false);
+    player->startMuteIssueMonitoring(2);
+    playSample();
+    ASSERT_TRUE(await({"Playing"}));
+    engineSays(notice::kPlayCompleted);  // both outlive a retry
+    EXPECT_TRUE(await({"video false", "statistics h264 640 360 " + origin.url("/live/"), "muted"}));
+    EXPECT_TRUE(player->isMute());
+    Orvane::setGlobalMute(false);
+}
+
+TEST_F(Play, TakesSoundAloneForAFirstFrame) {
+    config.enableStatisticsCallback = true;
+    config.statisticsCallbackInterval = 1;
+    player->enableAudioFrameObserver(true, false, OrvaneAudioBufferTypeByteArray);
+    playSample("{}", "audio_only.flv");
+    EXPECT_TRUE(await({"audio true", "Playing", "statistics"}));
+    EXPECT_THAT(journal->lines("video"), IsEmpty());
+    EXPECT_THAT(journal->lines("device"), ElementsAre("device 44100 2 8"));
+    EXPECT_THAT(journal->lines("sound"), ElementsAre("sound 32 true 1024 4096"));
+}
+
+TEST_F(Play, PassesSeiOnOnlyWhenAsked) {
+    playSample("{}", "h264_sei_json.flv");
+    ASSERT_TRUE(await({"picture", "picture", "picture", "picture"}));
+    EXPECT_THAT(journal->lines("sei"), IsEmpty());
+
+    player->stop();
+    config.enableSei = true;
+    playSample("{}", "h264_sei_json.flv");
+    EXPECT_TRUE(await({"sei {"}));
+    engineSays(notice::kSei, 0, R"(JSON{"a":1})");
+    EXPECT_TRUE(await({R"(sei {"a":1})"}));
+}
+
+TEST_F(Play, BalancesOnceByTheLoudnessInSei) {
+    playSample(R"({"EnableAudioBalanceBySei": 1, "AudioBalanceTargetLuft": -16})");
+    ASSERT_TRUE(await({"Playing"}));
+    for (const char* sei :
+         {R"({"loudness": {"sourceLuft": -20}})", R"({"loudness": {"sourceLuft": -21, "sourcePeak": -6}})",
+          R"({"loudness": {"sourceLuft": -22, "sourcePeak": -6}})"}) {
+        engineSays(notice::kSei, 0, sei);
+    }
+    EXPECT_THAT(journal->lines("loudness"), ElementsAre("loudness -21 -6 -16"));
+}
+
+TEST_F(Play, ReportsTheCroppedSize) {
+    player->setVideoCropArea({0, 0, 0.5f, 0.5f}, OrvaneCropTypeVideo);
+    playSample();
+    ASSERT_TRUE(await({"size 320 180"}));
+    player->setVideoCropArea({0, 0, 0.5f, 1}, OrvaneCropTypeComposer);
+    EXPECT_TRUE(await({"size 160 180"}));
+    EXPECT_EQ(player->getIntProperty("prefix.SarnexKeyGetVideoWidth", 0), 640);
+}
+
+TEST_F(Play, OwnsEachObserverOnce) {
+    release();
+    // Without the pool, and with the components made on the player's thread.
+    Orvane::setGlobalSettingsBundle(new module::TestSettingBundle(
+        {{"live_enable_player_async_init", "1"}, {"live_enable_use_cpp_looper_pools", "0"}}));
+    player = Orvane::create();
+    EXPECT_EQ(player->getIntProperty("SarnexKeyGetOrvaneId", 0), player->getPlayerId());
+    OrvaneObserver* observer = newObserver(journal);
+    for (OrvaneObserver* next : {observer, observer, static_cast<OrvaneObserver*>(nullptr), observer})
+        player->setObserver(next);
+    settle();
+    EXPECT_THAT(journal->lines(), ElementsAre(_, "deleted", "Idle", "Idle", "Idle"));
+
+    player->setObserver(newObserver(journal));  // is deleted, whether the call still runs or not
+    Orvane::release(player);
+    EXPECT_TRUE(await({"deleted", "deleted"}));
+    Orvane::setGlobalSettingsBundle(nullptr);
+}
+
+TEST_F(Play, AnswersAStrategyService) {
+    player->prepare(describe({"hd"}).c_str(), OrvaneResolutionHD, nullptr);
+    settle();
+    const Json request(R"({"featuresBundleList": ["PLAY-LineName", "PLAY-FPS", "X"]})");
+    const Json answer = static_cast<OrvaneImpl*>(player)->strategyPort().getAppInfoForKey("bundle", request);
+    EXPECT_EQ(answer.optJSONObject("featuresData").toString(), R"({"PLAY-LineName":"A"})");
+}
+
+TEST(StreamPath, NamesApplicationIdAndSuffix) {
+    const std::pair<std::string, const char*> cases[] = {
+        {"http://h/live/stream-123_sd.flv?a=b", "live 123 sd"},
+        {"https://h:1/a/b/stream-x/stream-7.flv", "a 7 "},
+        {"http://h/live/abc.flv", "  "},
+        {"http://h/stream-1.flv", "  "},
+        {"http://h/a/" + std::string(100000, 's') + "stream-1_", "a 1 "},
+    };
+    for (const auto& [url, expected] : cases) {
+        const StreamPath path = StreamPath::of(url);
+        EXPECT_EQ(path.app + ' ' + path.id + ' ' + path.suffix, expected);
+    }
+}
+
+}  // namespace
+}  // namespace tesselplayer::orvane

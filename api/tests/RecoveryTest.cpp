@@ -1,0 +1,231 @@
+// What the player does by itself when servers and decoders fail.
+#include <gmock/gmock.h>
+
+#include "api/PlayerContext.h"
+#include "api/tests/TestHost.h"
+#include "runtime/engine/numbers/Error.h"
+#include "runtime/engine/numbers/Notice.h"
+
+namespace tesselplayer::orvane {
+namespace {
+
+using namespace testing;
+namespace notice = com::zq::qxm::notice;
+namespace error = com::zq::qxm::error;
+
+class Recover : public PlayerTest {
+protected:
+    Recover() { config.retryIntervalTimeMs = 200; }
+
+    void failWith(int status, const std::string& path = "/") { origin.setAnswer(path, {.status = status}); }
+    // For tests that count requests of a stream that plays: a stall on a busy machine isn't retried.
+    void retrySlowly() { config.retryIntervalTimeMs = 30000; }
+};
+
+constexpr const char* kNotFound = "error -201 -499896";
+constexpr const char* kGivenUp = "error -103";
+
+TEST_F(Recover, GivesUpAfterItsRetriesUntilTheHostPlaysAgain) {
+    failWith(404);
+    playSample();
+    ASSERT_TRUE(await({kGivenUp}));
+    settle();
+    EXPECT_EQ(journal->count(kNotFound), 6u);
+    EXPECT_EQ(journal->count("stall start"), 1u);
+    EXPECT_EQ(journal->count("warning -3 to_much_retry"), 2u);
+    EXPECT_EQ(player->getPlayerStatus(), OrvaneStatusError);
+    const auto requests = origin.requests();
+    ASSERT_EQ(requests.size(), 6u);
+    EXPECT_GE(requests[5].time - requests[3].time, std::chrono::milliseconds(400));
+
+    origin.clearAnswers();
+    player->play();
+    EXPECT_TRUE(await({"Playing", "video true", "stall end"}));
+}
+
+TEST_F(Recover, DoesNotInsistWhereItIsNotAuthorized) {
+    failWith(401);
+    playSample(R"({"GiveUpRetryWhenAuthFail": 1})");
+    EXPECT_TRUE(await({"error -201 -499898", kGivenUp}));
+    EXPECT_EQ(origin.requests().size(), 1u);
+}
+
+TEST_F(Recover, TakesTheBackupLine) {
+    failWith(404, "/main");
+    playDescription(describe({"hd"}));
+    EXPECT_TRUE(await({kNotFound, "line 1 -1", "Playing", "video true"}));
+    EXPECT_EQ(player->getIntProperty("SarnexKeyGetSourceType", -1), 1);
+
+    // The next stream has no backup line.
+    origin.clearAnswers();
+    player->stop();
+    playSample();
+    EXPECT_TRUE(await({"Stopped", "Playing"}));
+}
+
+TEST_F(Recover, TriesTwoDeadLinesInTurnAndGivesUp) {
+    failWith(404);
+    config.retryMaxCount = 3;
+    playDescription(describe({"hd"}));
+    ASSERT_TRUE(await({kGivenUp}));
+    EXPECT_THAT(requestedPaths(),
+                ElementsAre("/main/hd", "/backup/hd", "/main/hd", "/backup/hd", "/main/hd"));
+}
+
+TEST_F(Recover, ComesBackAfterTheStreamEndsOrBreaks) {
+    playSample();
+    ASSERT_TRUE(await({"video true"}));
+    origin.endClients();
+    ASSERT_TRUE(
+        await({"error -101", "Error", "stall start", "Stopped", "Preparing", "video false", "stall end"}));
+    origin.dropClients();
+    EXPECT_TRUE(await({"stall start", "video false", "stall end", "picture"}));
+}
+
+TEST_F(Recover, GivesUpAServerThatStaysSilent) {
+    config.stallRetryTimeout = 700;
+    config.networkTimeoutMs = 60000;
+    playSample();
+    ASSERT_TRUE(await({"video true"}));
+    origin.setAnswer("/", {.raw = "HTTP/1.1 200 OK\r\n\r\n", .staysOpen = true});
+    origin.silenceClients();
+    EXPECT_TRUE(await({"stall start", "Stopped", "Preparing", kGivenUp, "Error"}));
+}
+
+TEST_F(Recover, EndsWhenTheHostStopsInsideANotice) {
+    journal->on("stall start", [](Orvane* p) { p->stop(); });
+    failWith(404);
+    playSample();
+    ASSERT_TRUE(await({kNotFound, "Stopped", "event play_stop"}));
+    settle();
+    EXPECT_EQ(player->getPlayerStatus(), OrvaneStatusStopped);
+    EXPECT_EQ(origin.requests().size(), 1u);
+}
+
+TEST_F(Recover, WaitsForTheEndOfAPause) {
+    retrySlowly();
+    playSample();
+    ASSERT_TRUE(await({"video true"}));
+    player->pause();
+    engineSays(notice::kBufferingStart);
+    engineSays(notice::kError, error::kReceiveFailed);
+    settle();
+    EXPECT_EQ(player->getPlayerStatus(), OrvaneStatusPaused);
+    EXPECT_EQ(origin.requests().size(), 1u);
+    player->play();
+    EXPECT_TRUE(await({"Paused", "Preparing", "Playing", "video false", "stall end"}));
+}
+
+TEST_F(Recover, AvoidsWhatItCannotDecode) {
+    retrySlowly();
+    const struct {
+        const char* hd;
+        const char* sd;
+        const char* nextPath;
+    } cases[] = {
+        {R"({"VCodec": "vvrix"})", R"({"VCodec": "hevrix"})", "/main/sd"},
+        {R"({"drType": "hdr"})", "{}", "/main/sd"},
+        {R"({"drType": "hdr"})", R"({"drType": "hdr"})", "/main/hd"},  // an ordinary retry
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.hd) + c.sd);
+        Json description(describe({"hd"}, c.hd, {"main"}));
+        description.merge(Json(describe({"sd"}, c.sd, {"main"})), true);
+        playDescription(description.toString());
+        ASSERT_TRUE(await({"video true"}));
+        engineSays(notice::kError, error::kVideoDecodeFailed);
+        ASSERT_TRUE(await({"error -301", "video false"}));
+        EXPECT_EQ(requestedPaths().back(), c.nextPath);
+        player->stop();
+    }
+}
+
+TEST_F(Recover, FallsBackToTheOriginResolution) {
+    failWith(404, "/main/hd");
+    playDescription(describe({"origin", "hd"}, R"({"EnableBackupOriginInDecodeError": 1})"));
+    ASSERT_TRUE(await({"Playing"}));
+    EXPECT_THAT(requestedPaths(), ElementsAre("/main/hd", "/main/origin"));
+}
+
+TEST_F(Recover, DegradesWhenThePictureIsSlowToCome) {
+    origin.setAnswer("/main/hd", {.raw = "HTTP/1.1 200 OK\r\n\r\n", .staysOpen = true});
+    config.networkTimeoutMs = 60000;
+    playDescription(describe({"hd", "sd"}, R"({"resolution": "1280x720", "ResolutionDegrade": {"Enabled": 1,
+        "StartUpResolutionDegradeTimeThresh": 200, "StartUpResolutionDegradeShortEdge": 720}})"));
+    EXPECT_TRUE(await({"degrade sd", "Playing"}));
+}
+
+TEST_F(Recover, LeavesALineWhosePictureOftenStandsStill) {
+    retrySlowly();
+    playDescription(
+        describe({"hd"}, R"({"lineSwitchInStall": {"enable": 1, "period": 600000, "count": 20}})"));
+    for (int round = 0; round < 2; ++round) {
+        ASSERT_TRUE(await({"video"}));
+        for (int stall = 0; stall <= 20; ++stall) engineSays(notice::kVideoRenderStall, 600);
+    }
+    EXPECT_THAT(journal->lines("line"), ElementsAre("line 1 -100023"));  // once in a period
+}
+
+TEST_F(Recover, RetriesWhereALineSwitchIsNotPossible) {
+    failWith(404);
+    Json description(describe({"hd"}, R"({"lineSwitch": {"enable": 1, "errorStartup": 1}})", {"main"}));
+    description.merge(Json(R"({"common": {"mode": "Forward"}})"), true);
+    playDescription(description.toString());
+    EXPECT_TRUE(await({kNotFound, kNotFound, kGivenUp}));
+}
+
+class PullRestart : public Recover {
+protected:
+    PullRestart() { retrySlowly(); }
+
+    bool send(const Json& params) {
+        const Json message = Json().put("command", "pull_restart").put("params", params);
+        return player->setPullControlMessageInfo(message.toString().c_str());
+    }
+    static Json withdraw(const char* lines) {
+        Json config = Json().put("unused_lines", base::TesselJSONArray(lines));
+        return Json(R"({"mode": "line_switch", "stream_id": "1"})").put("line_switch_config", config);
+    }
+};
+
+TEST_F(PullRestart, LeavesALineThatIsWithdrawn) {
+    playDescription(describe({"origin", "hd"}));
+    ASSERT_TRUE(await({"Playing"}));
+    EXPECT_FALSE(send(withdraw(R"(["B"])")));
+    EXPECT_TRUE(send(withdraw(R"(["A", "B"])")));
+    EXPECT_TRUE(send(withdraw(R"(["A"])").put("stream_id", "2")));
+    EXPECT_FALSE(send(withdraw(R"(["A"])")));
+    ASSERT_TRUE(await({"line 1 -200011", "video false"}));
+
+    player->stop();
+    EXPECT_FALSE(send(withdraw(R"(["B"])")));
+    settle();
+    EXPECT_EQ(player->getPlayerStatus(), OrvaneStatusStopped);
+    EXPECT_THAT(requestedPaths(), ElementsAre("/main/hd", "/backup/hd"));
+}
+
+TEST_F(PullRestart, TakesNewStreamDataOnlyIfItIsWhole) {
+    playSample();
+    ASSERT_TRUE(await({"Playing"}));
+    EXPECT_TRUE(send(Json().put("stream_data", R"({"data": )")));
+    engineSays(notice::kPlayCompleted);
+    ASSERT_TRUE(await({"video false"}));
+    EXPECT_FALSE(send(Json().put("stream_data", describe({"origin"}))));
+    ASSERT_TRUE(await({"video false"}));
+    EXPECT_THAT(requestedPaths(), ElementsAre("", "", "/main/origin"));
+}
+
+TEST_F(PullRestart, MovesUpFromAResolutionThatIsWithdrawn) {
+    Json description(describe({"origin", "hd", "ld"}));
+    const Json line = Json().put("flv", origin.url("/main/stream-1_sd.flv/live/") + kSample);
+    description.merge(Json().put("data", Json().put("sd", Json().put("main", line))), true);
+    playDescription(description.toString(), OrvaneResolutionSD);
+    ASSERT_TRUE(await({"Playing"}));
+    EXPECT_FALSE(send(Json(
+        R"({"mode": "disable_template", "stream_id": "1", "disabled_template": {"templates": ["sd"]}})")));
+    ASSERT_TRUE(await({"video false"}));
+    EXPECT_EQ(requestedPaths().back(), "/main/hd");
+}
+
+}  // namespace
+}  // namespace tesselplayer::orvane

@@ -1,0 +1,197 @@
+#include "api/tests/TestHost.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <sstream>
+
+#include "api/OrvaneImpl.h"
+#include "api/common/OrvaneNames.h"
+#include "module/config/TestSettingBundle.h"
+
+namespace tesselplayer::orvane {
+
+namespace {
+
+class Observer : public OrvaneObserver {
+public:
+    explicit Observer(std::shared_ptr<Journal> journal) : mJournal(std::move(journal)) {}
+    ~Observer() override { note(nullptr, "deleted"); }
+
+    void onPlayerStatusUpdate(Orvane* p, const OrvaneStatus& status) override { note(p, statusName(status)); }
+    void onError(Orvane* p, const OrvaneError& e) override {
+        *e.errorMsg ? note(p, "error", e.errorCode, e.errorMsg) : note(p, "error", e.errorCode, e.subCode);
+    }
+    void onFirstVideoFrameRender(Orvane* p, bool isFirst) override { note(p, "video", isFirst); }
+    void onFirstAudioFrameRender(Orvane* p, bool isFirst) override { note(p, "audio", isFirst); }
+    void onVideoSizeChanged(Orvane* p, int32_t width, int32_t height) override {
+        note(p, "size", width, height);
+    }
+    void onStallStart(Orvane* p) override { note(p, "stall start"); }
+    void onStallEnd(Orvane* p) override { note(p, "stall end"); }
+    void onRetryExhausted(Orvane* p, int32_t code, const char* reason) override {
+        note(p, "warning", code, reason);
+    }
+    void onMainBackupSwitch(Orvane* p, const OrvaneStreamType& line, const OrvaneError& e) override {
+        note(p, "line", line, e.errorCode);
+    }
+    void onResolutionSwitch(Orvane* p, const OrvaneResolution& to, const OrvaneError& e,
+                            const int32_t&) override {
+        note(p, "switch", resolutionName(to), e.errorCode);
+    }
+    void onResolutionDegrade(Orvane* p, const OrvaneResolution& to) override {
+        note(p, "degrade", resolutionName(to));
+    }
+    void onReceiveSeiMessage(Orvane* p, const char* message) override { note(p, "sei", message); }
+    void onAudioLoudnessInfo(Orvane* p, const OrvaneAudioLoudnessInfo& info) override {
+        note(p, "loudness", info.sourceLuft, info.sourcePeak, info.targetLufs);
+    }
+    void onStatistics(Orvane* p, const OrvaneStatistics& s) override {
+        note(p, "statistics", s.videoCodec, s.width, s.height, s.url);
+    }
+    void onMonitorLog(Orvane* p, const char* content, const char*) override {
+        note(p, "event", Json(content).optString("event_key", ""));
+    }
+    void* onMuteIssueDetected(Orvane* p) override {
+        note(p, "muted");
+        return std::malloc(1);
+    }
+    void onAudioDeviceOpen(Orvane* p, int32_t rate, int32_t channels, int32_t format, int64_t) override {
+        note(p, "device", rate, channels, format);
+    }
+    void onRenderAudioFrame(Orvane* p, const OrvaneAudioFrame& f) override {
+        if (mJournal->soundBlocks++ == 0) note(p, "sound", f.bitDepth, f.planar, f.samples, f.bufferLength);
+    }
+    void onRenderVideoFrame(Orvane* p, const OrvaneVideoFrame& f) override {
+        if (mJournal->pictures++ % kPicturesForLine == 0) note(p, "picture", f.width, f.height);
+    }
+
+private:
+    static constexpr int kPicturesForLine = 10;
+
+    void note(Orvane* player, const char* name, const auto&... values) {
+        std::ostringstream line;
+        line << std::boolalpha << name;
+        ((line << ' ' << values), ...);
+        mJournal->add(player, line.str());
+    }
+
+    const std::shared_ptr<Journal> mJournal;
+};
+
+}  // namespace
+
+OrvaneObserver* newObserver(std::shared_ptr<Journal> journal) { return new Observer(std::move(journal)); }
+
+void Journal::add(Orvane* player, const std::string& line) {
+    std::unique_lock lock(mMutex);
+    const auto reactions = mReactions;
+    lock.unlock();
+    for (const auto& [beginning, reaction] : reactions) {
+        if (line.starts_with(beginning)) reaction(player);
+    }
+    lock.lock();
+    mLines.push_back(line);
+    mAdded.notify_all();
+}
+
+void Journal::on(std::string beginning, std::function<void(Orvane*)> reaction) {
+    std::lock_guard lock(mMutex);
+    mReactions.emplace_back(std::move(beginning), std::move(reaction));
+}
+
+testing::AssertionResult Journal::await(const Lines& beginnings) {
+    const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(getenv("QUICK") ? 12 : 60);
+    std::unique_lock lock(mMutex);
+    for (const std::string& beginning : beginnings) {
+        const bool hasCome = mAdded.wait_until(lock, deadline, [&] {
+            while (mSeen < mLines.size()) {
+                if (mLines[mSeen++].starts_with(beginning)) return true;
+            }
+            return false;
+        });
+        if (!hasCome)
+            return testing::AssertionFailure()
+                   << "no \"" << beginning << "\" in: " << base::TesselUtils::join(mLines, ", ");
+    }
+    return testing::AssertionSuccess();
+}
+
+Lines Journal::lines(const std::string& beginning) const {
+    std::lock_guard lock(mMutex);
+    Lines found;
+    std::ranges::copy_if(mLines, std::back_inserter(found), [&](const std::string& line) {
+        return line.starts_with(beginning) && (!beginning.empty() || !line.starts_with("event"));
+    });
+    return found;
+}
+
+PlayerTest::PlayerTest() {
+    setenv("SDL_AUDIODRIVER", "dummy", 1);
+    player = Orvane::create();
+    player->setObserver(newObserver(journal));
+    // Requests are counted, so neither the engine nor a moment's stall may add one.
+    player->setProperty("SarnexKeySetKernelOpenFailRetry", 0);
+    player->setSettingsBundle(new module::TestSettingBundle({{"plovik_stall_retry_instantly_enabled", "0"}}));
+    player->enableVideoFrameObserver(true, OrvanePixelFormatRGBA32, OrvaneVideoBufferTypeByteArray);
+}
+
+void PlayerTest::release() {
+    if (!player) return;
+    Orvane::release(player);
+    EXPECT_TRUE(await({"deleted"}));
+}
+
+std::string PlayerTest::describe(const Lines& resolutions, const std::string& settings,
+                                 const Lines& levels) const {
+    Json data;
+    for (const std::string& resolution : resolutions) {
+        Json lines;
+        for (const std::string& level : levels) {
+            const std::string url = origin.url("/" + level + "/" + resolution + "/live/" + kSample);
+            lines.put(level, Json().put("flv", url).put("sdk_params", Json(settings)));
+        }
+        data.put(resolution, lines);
+    }
+    return Json(R"({"common": {"stream": "1", "lines": {"main": "A", "backup": "B"}}})")
+        .put("data", data)
+        .toString();
+}
+
+void PlayerTest::playSample(const std::string& settings, const std::string& name) {
+    OrvaneStream stream(origin.url("/live/" + name).c_str());
+    stream.setExtraParams(settings.c_str());
+    player->setConfig(config);
+    player->setPlayStreamData(OrvaneStreamData(&stream, 1, nullptr, 0));
+    player->play();
+}
+
+void PlayerTest::playDescription(const std::string& description, OrvaneResolution resolution) {
+    player->setConfig(config);
+    player->prepare(description.c_str(), resolution, nullptr);
+    player->play();
+}
+
+void PlayerTest::onPlayerThread(const std::function<void(PlayerContext&)>& work) {
+    PlayerContext& context = static_cast<OrvaneImpl*>(player)->context();
+    context.thread.send([&] { work(context); });
+}
+
+void PlayerTest::engineSays(int32_t what, int64_t code, const std::string& info) {
+    onPlayerThread(
+        [&](PlayerContext& context) { std::shared_ptr(context.mediaPlayer)->onNotify(what, code, info); });
+}
+
+std::string PlayerTest::text(const char* key, const char* defaultValue) {
+    return std::unique_ptr<char, decltype(&std::free)>(player->getStringProperty(key, defaultValue),
+                                                       std::free)
+        .get();
+}
+
+Lines PlayerTest::requestedPaths() const {
+    Lines paths;
+    for (const auto& request : origin.requests())
+        paths.push_back(request.target.substr(0, request.target.find("/live")));
+    return paths;
+}
+
+}  // namespace tesselplayer::orvane

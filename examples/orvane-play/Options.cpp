@@ -1,0 +1,112 @@
+#include "Options.h"
+
+#include <orvane/core/json/TesselJSON.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <fstream>
+#include <map>
+#include <sstream>
+#include <stdexcept>
+
+using Json = tesselplayer::base::TesselJSONObject;
+
+namespace {
+
+// When more than this is buffered, the player plays faster until it is near the live edge again.
+constexpr char kCatchUp[] = R"({"NetworkAdapt": {"Enabled": 1, "HurryMillisecond": 1500}})";
+
+void require(bool holds, const std::string& complaint) {
+    if (!holds) throw std::invalid_argument(complaint);
+}
+
+bool isUrl(const std::string& text) { return text.find("://") != text.npos; }
+
+Json describeUrls(const std::string& main, const std::string& backup) {
+    Json lines;
+    lines.put("main", Json().put("flv", main));
+    if (!backup.empty()) lines.put("backup", Json().put("flv", backup));
+    return Json().put("data", Json().put("origin", lines));
+}
+
+Json readDescription(const std::string& path) {
+    std::ifstream file(path);
+    require(file.is_open(), path + " is no URL, and can't be read as a file");
+    const Json description((std::ostringstream() << file.rdbuf()).str());
+    require(!description.empty(), path + " holds no JSON object");
+    return description;
+}
+
+// Each line of each resolution gets the catch-up, over that its own settings, and over those the user's.
+Json withSettings(Json description, const Json& settings) {
+    Json resolutions = description.optJSONObject("data");
+    for (const std::string& name : resolutions.keys()) {
+        Json lines = resolutions.optJSONObject(name);
+        for (const std::string& level : lines.keys()) {
+            Json line = lines.optJSONObject(level);
+            Json merged(kCatchUp);
+            merged.merge(line.optJSONObject("sdk_params"), true);
+            merged.merge(settings, true);
+            lines.put(level, line.put("sdk_params", merged));
+        }
+        resolutions.put(name, lines);
+    }
+    return description.put("data", resolutions);
+}
+
+}  // namespace
+
+Options Options::parse(const std::vector<std::string>& arguments) {
+    Options options;
+    std::string source, backup, settings, resolution, geometry, seconds;
+    const std::map<std::string, std::string*> values = {
+        {"--backup", &backup},
+        {"--settings", &settings},
+        {"--resolution", &resolution},
+        {"--geometry", &geometry},
+        {"--seconds", &seconds},
+        {"--log", &options.logFile},
+        {"--reports", &options.reportFolder},
+    };
+    for (size_t i = 0; i < arguments.size(); ++i) {
+        const std::string& word = arguments[i];
+        if (word == "--no-window") {
+            options.wantsWindow = false;
+        } else if (values.contains(word)) {
+            require(++i < arguments.size() && !arguments[i].empty(), word + " needs a value");
+            *values.at(word) = arguments[i];
+        } else {
+            require(!word.starts_with('-'), "there is no option " + word);
+            require(source.empty(), "only one stream can be played");
+            source = word;
+        }
+    }
+
+    char rest = 0;
+    if (!geometry.empty()) {
+        require(std::sscanf(geometry.c_str(), "%4dx%4d%c", &options.width, &options.height, &rest) == 2 &&
+                    options.width > 0 && options.height > 0,
+                "--geometry needs a size such as 1280x720");
+    }
+    if (!seconds.empty()) {
+        require(std::sscanf(seconds.c_str(), "%8d%c", &options.seconds, &rest) == 1 && options.seconds > 0,
+                "--seconds needs a whole number above 0");
+    }
+    if (!resolution.empty()) {
+        const auto name = std::ranges::find(kResolutionNames, resolution);
+        require(name != kResolutionNames.end(), "there is no resolution " + resolution);
+        options.resolution =
+            static_cast<tesselplayer::orvane::OrvaneResolution>(name - kResolutionNames.begin());
+    }
+    const Json ownSettings = settings.empty() ? Json() : Json(settings);
+    require(settings.empty() || settings == "{}" || !ownSettings.empty(), "--settings needs a JSON object");
+
+    require(options.logFile.empty() || std::ofstream(options.logFile, std::ios::app),
+            options.logFile + " can't be written");
+
+    require(!source.empty(), "there is nothing to play");
+    require(backup.empty() || (isUrl(source) && isUrl(backup)), "--backup needs a URL, and goes with a URL");
+    const Json description = isUrl(source) ? describeUrls(source, backup) : readDescription(source);
+    options.description = withSettings(description, ownSettings).toString();
+    return options;
+}
