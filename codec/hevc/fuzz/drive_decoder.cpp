@@ -1,9 +1,9 @@
 #include "codec/hevc/fuzz/drive_decoder.h"
 
-#include <cstring>
 #include <string>
 #include <vector>
 
+#include "codec/common/fuzz/choices.h"
 #include "codec/hevc/decode_stream.h"
 #include "codec/hevc/dsp/dsp.h"
 
@@ -11,7 +11,7 @@ namespace {
 
 class DRIVER {
 public:
-    explicit DRIVER(uint32_t choices) : mChoices(choices) {
+    explicit DRIVER(CHOICES choices) : mChoices(choices) {
         constexpr int kFrameThreads[] = {1, 1, 2, 8}, kWppThreads[] = {0, 0, 1, 4};
         INTERFACE_HEVRIX_PARAM param;
         Hevrix_dec_param_set_frame_threads(&param, kFrameThreads[choose(4)]);
@@ -52,11 +52,7 @@ public:
     }
 
 private:
-    uint32_t choose(uint32_t count) {
-        const uint32_t choice = mChoices % count;
-        mChoices /= count;
-        return choice;
-    }
+    uint32_t choose(uint32_t count) { return mChoices.choose(count); }
 
     void decode(const std::vector<uint8_t>& unit, uint32_t index) {
         INTERFACE_HEVRIX_QXPACKET packet = {};
@@ -104,7 +100,7 @@ private:
         if (frame.got_frame) pack_planes(frame, &mSamples);
     }
 
-    uint32_t mChoices;
+    CHOICES mChoices;
     DEC_CONTEXT* mDecoder;
     bool mIsAsync, mDropsFrames;
     std::vector<INTERFACE_QXFRAME> mHeld;
@@ -113,9 +109,4 @@ private:
 
 }  // namespace
 
-void drive_decoder(std::span<const uint8_t> stream) {
-    uint32_t choices;
-    if (stream.size() < sizeof(choices)) return;
-    std::memcpy(&choices, stream.last<sizeof(choices)>().data(), sizeof(choices));
-    DRIVER(choices).run(stream);
-}
+void drive_decoder(std::span<const uint8_t> stream) { DRIVER(CHOICES(stream)).run(stream); }

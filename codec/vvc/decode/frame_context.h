@@ -7,6 +7,7 @@
 
 #include "codec/common/memory.h"
 #include "codec/vvc/decode/picture.h"
+#include "codec/vvc/dsp/sao.h"
 #include "codec/vvc/edges.h"
 #include "codec/vvc/syntax/slice_header.h"
 
@@ -22,29 +23,25 @@ enum {
     VVRIX_CTU_BELOW_RIGHT = 128,
 };
 
-enum { VVRIX_SAO_OFF = 0, VVRIX_SAO_BAND = 1, VVRIX_SAO_EDGE = 2 };
-
-// Of one component of a CTU.
-struct vvrix_sao_params {
-    uint8_t sao_type_idx, sao_band_position, sao_eo_class;
-    int8_t sao_offset_val[4];
-};
-
 struct vvrix_alf_ctb_params {
     bool alf_ctb_flag[3];
-    uint8_t alf_ctb_filt_set_idx_y;  // 0 to 15 a fixed set, from 16 on the slice's luma APS
+    uint8_t alf_ctb_filt_set_idx_y;  // first the fixed sets, then the slice's luma APS
     uint8_t alf_ctb_filter_alt_idx[2], alf_ctb_cc_idc[2];
 };
 
+// A run is one row of CTUs in one tile.
 struct vvrix_ctu {
+    static constexpr int kNone = -1;
+
     // Known before decoding begins.
     const vvrix_slice* slice;  // null where the packet had none
+    int tile;
+    int next_run;  // the address of the first CTU of the run that follows in the stream, or kNone
     uint16_t column, row;
-    // Of left, above, above-left and above-right, those that prediction may use (H.266 6.4.4): in the same
-    // tile, and never above-right with entropy coding sync. Without the left one the CTU begins a row of its
-    // tile.
-    uint8_t available;
-    uint8_t lf_avail;  // of all eight, those across whose border the loop filters work
+    uint16_t end_column;  // of its run
+    // The neighbours in the picture, those of them in the same tile (and so in the same slice), and those
+    // across whose border the loop filters work.
+    uint8_t avail_pic, avail_tile, lf_avail;
 
     // Written as the CTU is decoded.
     vvrix_sao_params sao[3];
@@ -53,13 +50,25 @@ struct vvrix_ctu {
 };
 
 struct vvrix_frame_context {
+    // Makes the CTU records for the slices. False when memory is short.
+    bool lay_out_ctus();
+    // Lets go of all that the picture needed; the memory stays for the next.
+    void clear();
+
     vvrix_ctu& ctu_at(int column, int row) const { return ctus[row * geometry.pic_width_in_ctbs + column]; }
 
     POOL_REF<vvrix_sps> sps;
     POOL_REF<vvrix_pps> pps;
-    vvrix_picture_header ph;
-    vvrix_geometry geometry;
-    vvrix_picture_ref picture;
+    vvrix_picture_header ph = {};
+    vvrix_geometry geometry = {};
+    vvrix_picture_ref picture;  // null when the packet has none to decode
     std::vector<vvrix_slice> slices;
+    QX_ARRAY<uint8_t> rbsp;  // the payloads of the packet's NAL units
+    // Where each substream of the last slice but the first begins in its data, if its header tells.
+    // Unchecked.
+    std::vector<int64_t> entry_points;
+
     QX_ARRAY<vvrix_ctu> ctus;  // in raster order
+    QX_ARRAY<vvrix_luma_edge> luma_edges;
+    QX_ARRAY<vvrix_chroma_edge> chroma_edges;
 };

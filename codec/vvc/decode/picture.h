@@ -2,14 +2,14 @@
 #pragma once
 
 #include <atomic>
+#include <compare>
 #include <cstdint>
 
 #include "codec/common/memory.h"
 #include "codec/common/pool.h"
 #include "codec/common/progress.h"
 #include "codec/vvc/syntax/parameter_sets.h"
-
-struct vvrix_temporal_motion;
+#include "codec/vvc/temporal_motion.h"
 
 enum {
     // A reference picture repeats its edge samples this far on all four sides.
@@ -26,6 +26,8 @@ struct vvrix_simp {
 
     int motion_level() const { return bits & 7; }
     int deblock_level() const { return bits >> 3 & 7; }
+    bool filters_luma_weakly() const { return deblock_level() >= 3; }
+    bool skips_deblocking() const { return deblock_level() >= 6; }
     bool skips_luma_alf() const { return bits >> 12 & 1; }
     bool skips_chroma_alf() const { return bits >> 13 & 1; }
     bool skips_bdof() const { return bits >> 14 & 1; }
@@ -39,9 +41,16 @@ struct vvrix_frame_desc {
     vvrix_window conf_win;
     vvrix_vui vui;
     bool key_frame;
-    int slice_type;  // of the first slice
-    int md5_planes;  // how many of the digests the stream has given
-    uint8_t md5[3][16];
+    int slice_type;   // of the first slice
+    int md5_planes;   // how many of the digests the stream has given
+    char md5[3][33];  // in hexadecimal
+};
+
+struct vvrix_output_position {
+    int sequence;
+    int64_t poc;
+
+    auto operator<=>(const vvrix_output_position&) const = default;
 };
 
 struct vvrix_picture : POOLED<vvrix_picture> {
@@ -50,8 +59,10 @@ struct vvrix_picture : POOLED<vvrix_picture> {
     // the last line.
     void wait_for_line(int line) const { progress.wait(0, line < 0 ? 0 : line); }
     bool has_line(int line) const { return progress.reached(0, line); }
+    bool is_finished() const { return has_line(INT32_MAX); }
+    vvrix_output_position output_position() const { return {desc.sequence_index, poc}; }
 
-    uint8_t* plane[3];  // sample (0, 0), 64-byte aligned in luma and 32-byte aligned in chroma
+    uint8_t* plane[3];  // sample (0, 0), 64-byte aligned like every line
     int stride[3];      // Cb and Cr have the same
     vvrix_geometry geometry;
     int poc;
@@ -68,14 +79,19 @@ struct vvrix_picture : POOLED<vvrix_picture> {
     std::atomic<bool> is_damaged;
     vvrix_frame_desc desc;
 
-    QX_ARRAY<uint8_t> frame_buffer, info_buffer;
+    QX_ARRAY<uint8_t> frame_buffer;
+    QX_ARRAY<vvrix_temporal_motion> motion_buffer;
 };
 
 using vvrix_picture_ref = POOL_REF<vvrix_picture>;
 using vvrix_frame_pool = POOL<vvrix_picture>;
 
-// A picture without progress whose samples and motion are left over from another; null when memory is short.
-vvrix_picture_ref vvrix_new_picture(vvrix_frame_pool* pool, const vvrix_geometry& geometry);
+// A picture without progress whose samples and motion are left over from another; null, with a message, when
+// memory is short.
+vvrix_picture_ref vvrix_new_picture(vvrix_frame_pool* pool, const vvrix_geometry& geometry,
+                                    bool is_reference);
+// A finished reference picture of intra blocks (H.266 8.3.4.2).
+vvrix_picture_ref vvrix_new_grey_picture(vvrix_frame_pool* pool, const vvrix_geometry& geometry);
 
-// Marks the blocks from a CTU row on as intra.
-void vvrix_clear_motion(vvrix_picture* picture, int first_ctb_row);
+// Releases all that wait for the picture. The CTU rows that weren't decoded count as intra.
+void vvrix_finish_picture(vvrix_picture* picture, int decoded_ctb_rows);

@@ -7,7 +7,7 @@
 #include "codec/common/pool.h"
 #include "codec/vvc/dsp/alf.h"
 
-class RBSP_READER;
+class vvrix_syntax_reader;
 
 enum { VVRIX_APS_ALF = 0, VVRIX_APS_LMCS = 1 };  // aps_params_type
 enum { VVRIX_MAX_ALF_APS = 8, VVRIX_MAX_LMCS_APS = 4 };
@@ -23,10 +23,11 @@ struct vvrix_alf_aps : POOLED<vvrix_alf_aps> {
 
 // Luma mapping with chroma scaling (H.266 8.7.5 and 8.8.2), as tables over the 8-bit luma values.
 struct vvrix_lmcs_model : POOLED<vvrix_lmcs_model> {
+    bool is_valid;  // its codewords are in the range for 8 bits; no slice gets one that is not
     uint8_t forward[256], inverse[256];
     uint16_t chroma_scale[256];  // varScale (2048 is 1) by the average of the mapped luma neighbours
 };
 
 // These read what follows aps_chroma_present_flag into a zeroed record and return result bits.
-int vvrix_decode_alf_aps(vvrix_alf_aps* aps, bool chroma_present, RBSP_READER* reader);
-int vvrix_decode_lmcs_aps(vvrix_lmcs_model* model, bool chroma_present, RBSP_READER* reader);
+int vvrix_decode_alf_aps(vvrix_alf_aps* aps, bool chroma_present, vvrix_syntax_reader* reader);
+int vvrix_decode_lmcs_aps(vvrix_lmcs_model* model, bool chroma_present, vvrix_syntax_reader* reader);

@@ -9,7 +9,7 @@
 
 #include "codec/common/pool.h"
 
-class RBSP_READER;
+class vvrix_syntax_reader;
 
 enum {
     VVRIX_MAX_SPS = 16,
@@ -48,7 +48,9 @@ struct vvrix_partition_constraints {
 };
 
 struct vvrix_window {
-    uint32_t left, right, top, bottom;  // in chroma samples
+    int left, right, top, bottom;  // in chroma samples
+
+    bool operator==(const vvrix_window&) const = default;
 };
 
 struct vvrix_vui {
@@ -62,13 +64,14 @@ struct vvrix_dpb_parameters {
     uint32_t max_latency_increase_plus1;
 };
 
+enum { VVRIX_CHROMA_420 = 1 };                      // sps_chroma_format_idc
 enum { VVRIX_QP_CB, VVRIX_QP_CR, VVRIX_QP_JOINT };  // the chroma QP tables and offsets
 
 struct vvrix_sps : POOLED<vvrix_sps> {
     int sps_seq_parameter_set_id, sps_video_parameter_set_id, sps_max_sublayers_minus1;
     int sps_chroma_format_idc, BitDepthY;
     int CtbLog2SizeY, MinCbLog2SizeY, MaxTbLog2SizeY;
-    uint32_t sps_pic_width_max_in_luma_samples, sps_pic_height_max_in_luma_samples;
+    int sps_pic_width_max_in_luma_samples, sps_pic_height_max_in_luma_samples;
     vvrix_window conf_win;
     bool sps_subpic_info_present_flag;
     int sps_num_subpics, sps_subpic_id_len;
@@ -119,8 +122,13 @@ struct vvrix_sps : POOLED<vvrix_sps> {
 
 // The tile columns, or the tile rows, of a picture.
 struct vvrix_tile_bounds {
+    // The CTU column or row behind a tile, in a picture that measures so many CTUs.
+    int end_ctb(int tile, int picture_ctbs) const {
+        return tile + 1 < count ? first_ctb[tile + 1] : picture_ctbs;
+    }
+
     int count;
-    uint16_t first_ctb[VVRIX_MAX_CTBS_PER_SIDE + 1];  // entry count is the picture's end
+    uint16_t first_ctb[VVRIX_MAX_CTBS_PER_SIDE];
 };
 
 struct vvrix_deblock_params {
@@ -131,11 +139,11 @@ struct vvrix_deblock_params {
 struct vvrix_pps : POOLED<vvrix_pps> {
     int pps_pic_parameter_set_id, pps_seq_parameter_set_id;
     int pps_pic_width_in_luma_samples, pps_pic_height_in_luma_samples;
-    vvrix_window conf_win;  // holds unless the picture has the SPS's largest size
+    vvrix_window conf_win;     // holds unless the picture has the SPS's largest size
+    vvrix_window scaling_win;  // zero unless signalled
     bool pps_output_flag_present_flag, pps_no_pic_partition_flag;
 
-    // Without pps_no_pic_partition_flag.
-    int CtbLog2SizeY;
+    int CtbLog2SizeY;  // 0 with pps_no_pic_partition_flag
     vvrix_tile_bounds tile_columns, tile_rows;
     bool pps_loop_filter_across_tiles_enabled_flag, pps_loop_filter_across_slices_enabled_flag;
     bool pps_rect_slice_flag;
@@ -154,7 +162,7 @@ struct vvrix_pps : POOLED<vvrix_pps> {
 
     // What vvrix_check_supported refuses.
     bool pps_weighted_pred_flag, pps_weighted_bipred_flag, pps_ref_wraparound_enabled_flag;
-    bool pps_cu_chroma_qp_offset_list_enabled_flag, has_scaling_window;
+    bool pps_cu_chroma_qp_offset_list_enabled_flag;
     bool pps_picture_header_extension_present_flag, pps_slice_header_extension_present_flag,
         pps_extension_flag;
 };
@@ -169,8 +177,16 @@ struct vvrix_geometry {
 };
 
 // These fill a zeroed record and return result bits.
-int vvrix_decode_sps(vvrix_sps* sps, RBSP_READER* reader);
-int vvrix_decode_pps(vvrix_pps* pps, RBSP_READER* reader);
+int vvrix_decode_sps(vvrix_sps* sps, vvrix_syntax_reader* reader);
+int vvrix_decode_pps(vvrix_pps* pps, vvrix_syntax_reader* reader);
+
+// Parts of their syntax that the headers have too. The prefix and the kind make up the elements' names.
+void vvrix_decode_ref_pic_list_struct(vvrix_ref_pic_list_syntax* list, const vvrix_sps& sps, bool in_sps,
+                                      vvrix_syntax_reader* reader);
+vvrix_partition_limits vvrix_decode_partition_limits(const vvrix_sps& sps, const char* prefix,
+                                                     const char* kind, vvrix_syntax_reader* reader);
+void vvrix_decode_deblock_offsets(vvrix_deblock_params* params, const vvrix_pps& pps,
+                                  vvrix_syntax_reader* reader);
 
 // Refuses, with a message, sets that use what this decoder lacks.
 int vvrix_check_supported(const vvrix_sps& sps, const vvrix_pps& pps);

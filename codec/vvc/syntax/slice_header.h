@@ -2,8 +2,10 @@
 #pragma once
 
 #include <cstdint>
+#include <vector>
 
 #include "codec/vvc/decode/picture.h"
+#include "codec/vvc/dsp/deblock.h"
 #include "codec/vvc/syntax/aps.h"
 #include "codec/vvc/syntax/parameter_sets.h"
 
@@ -47,13 +49,8 @@ struct vvrix_picture_header {
 // An active entry of a reference picture list. Its picture is never null and has the current one's geometry.
 struct vvrix_reference {
     vvrix_picture_ref picture;
-    int poc;  // differs from the current picture's, by less than 2^15
+    int poc;  // differs from the current picture's: by less than 2^15, a long-term one by less than 2^30
     bool is_long_term;
-};
-
-// beta and tC of 8-bit samples (H.266 8.8.3.6).
-struct vvrix_beta_tc {
-    uint8_t tc, beta;
 };
 
 // A slice header with all that it refers to. A slice is a run of whole tiles in tile order, and the slices of
@@ -77,6 +74,7 @@ struct vvrix_slice {
     uint8_t chroma_qp[3][VVRIX_MAX_QP + 1];
     bool sh_dep_quant_used_flag, sh_sign_data_hiding_used_flag, sh_ts_residual_coding_disabled_flag;
 
+    vvrix_ref_pic_list_syntax rpl[2];
     int NumRefIdxActive[2];  // at least 1 for each list that the slice type uses, else 0
     vvrix_reference ref_list[2][VVRIX_MAX_ACTIVE_REFS];
     bool no_backward_pred_flag;
@@ -93,9 +91,38 @@ struct vvrix_slice {
     // Each holds the filters that it is named for; null where the slice has the filter off.
     POOL_REF<vvrix_alf_aps> alf_luma[7], alf_chroma[2], alf_cc[2];
     bool sh_deblocking_filter_disabled_flag;
-    vvrix_beta_tc deblock_beta_tc_table[3][VVRIX_MAX_QP + 1][2];  // by component, QP and bS - 1
+    vvrix_deblock_thresholds deblock_beta_tc_table[3];  // Y, Cb, Cr
 
-    // The slice data, without emulation prevention bytes. 64 more bytes are readable behind it.
+    // The slice data, without emulation prevention bytes.
     const uint8_t* data;
     int data_size;
 };
+
+class vvrix_parameter_store;
+
+// The parsers fill zeroed records and return result bits. A picture header is read in two steps, between
+// which the caller activates the parameter sets that it names; only sets that vvrix_check_supported admits
+// will do.
+int vvrix_begin_picture_header(vvrix_picture_header* ph, vvrix_syntax_reader* reader);
+int vvrix_decode_picture_header(vvrix_picture_header* ph, const vvrix_sps& sps, const vvrix_pps& pps,
+                                vvrix_syntax_reader* reader);
+
+struct vvrix_slice_source {
+    int nal_unit_type;
+    bool has_picture_header;  // sh_picture_header_in_slice_header_flag
+    const vvrix_geometry& geometry;
+    const vvrix_parameter_store& sets;
+};
+
+// Reads what follows the picture header, for a slice whose sps, pps and ph are set. Leaves the reference
+// pictures to vvrix_build_ref_lists. The entry points are the sizes of all substreams but the last, with
+// their emulation prevention bytes.
+int vvrix_decode_slice_header(vvrix_slice* slice, const vvrix_slice_source& source,
+                              vvrix_syntax_reader* reader, std::vector<int64_t>* entry_points);
+
+// Parts of the syntax that either header may carry.
+void vvrix_decode_ref_pic_lists(vvrix_ref_pic_list_syntax lists[2], const vvrix_sps& sps,
+                                const vvrix_pps& pps, vvrix_syntax_reader* reader);
+vvrix_alf_selection vvrix_decode_alf_selection(const vvrix_sps& sps, vvrix_syntax_reader* reader);
+void vvrix_decode_deblock_override(vvrix_deblock_params* params, const vvrix_pps& pps,
+                                   vvrix_syntax_reader* reader);
