@@ -9,7 +9,8 @@ namespace {
 constexpr int kMidGrey = 128;
 
 // intraPredAngle and invAngle by the distance from the horizontal or vertical mode.
-constexpr int kAngles[] = {0, 1, 2, 3, 4, 6, 8, 10, 12, 14, 16, 18, 20, 23, 26, 29, 32, 35, 39, 45, 51, 57, 64, 73, 86, 102, 128, 171, 256, 341, 512};
+constexpr int kAngles[] = {0,  1,  2,  3,  4,  6,  8,  10, 12, 14,  16,  18,  20,  23,  26, 29,
+                           32, 35, 39, 45, 51, 57, 64, 73, 86, 102, 128, 171, 256, 341, 512};
 constexpr auto kInverseAngles = [] {
     std::array<int, std::size(kAngles)> inverse = {};
     for (size_t i = 1; i < inverse.size(); ++i) inverse[i] = (16384 + kAngles[i] / 2) / kAngles[i];
@@ -33,7 +34,8 @@ void derive_cclm_models(const SamplePair (&pairs)[4], vvrix_cclm_model (&models)
         std::swap(low1, high1);
     }
     if (low1->luma > high0->luma) std::swap(low1, high0);
-    const int min_luma = (low0->luma + low1->luma + 1) >> 1, luma_span = ((high0->luma + high1->luma + 1) >> 1) - min_luma;
+    const int min_luma = (low0->luma + low1->luma + 1) >> 1,
+              luma_span = ((high0->luma + high1->luma + 1) >> 1) - min_luma;
 
     for (int plane = 0; plane < 2; ++plane) {
         const int min_chroma = (low0->chroma[plane] + low1->chroma[plane] + 1) >> 1;
@@ -42,7 +44,8 @@ void derive_cclm_models(const SamplePair (&pairs)[4], vvrix_cclm_model (&models)
         if (luma_span == 0 || chroma_span == 0) continue;
         constexpr int kReciprocals[] = {8, 15, 14, 13, 13, 12, 12, 11, 11, 10, 10, 9, 9, 9, 9, 8};
         const int fraction = (luma_span << 4 >> vvrix_log2(luma_span)) & 15;
-        const int luma_bits = vvrix_log2(luma_span) + (fraction != 0), chroma_bits = vvrix_log2(std::abs(chroma_span)) + 1;
+        const int luma_bits = vvrix_log2(luma_span) + (fraction != 0),
+                  chroma_bits = vvrix_log2(std::abs(chroma_span)) + 1;
         model.slope = (chroma_span * kReciprocals[fraction] + (1 << (chroma_bits - 1))) >> chroma_bits;
         model.shift = 3 + luma_bits - chroma_bits;
         if (model.shift < 1) model = {model.slope < 0 ? -15 : 15, 1, 0};
@@ -61,10 +64,14 @@ int downsample(const uint8_t* luma, bool collocated) {
 // In the samples of its component.
 struct vvrix_intra_predictor::Block {
     Block(uint8_t* at, const vvrix_area& area, int shift, int intra_mode)
-        : dst(at), width(area.width >> shift), height(area.height >> shift),
+        : dst(at),
+          width(area.width >> shift),
+          height(area.height >> shift),
           top_available(std::max(area.top_end - area.x, 0) >> shift),
           left_available(std::max(area.left_end - area.y, 0) >> shift),
-          top_length(2 * width), left_length(2 * height), mode(intra_mode) {}
+          top_length(2 * width),
+          left_length(2 * height),
+          mode(intra_mode) {}
 
     uint8_t* dst;
     int width, height;
@@ -91,7 +98,9 @@ public:
         for (int i = 0; i < top_count; i += kPiece) std::memcpy(row + i, corner + i, kPiece);
         for (int i = 0; i < left_count; ++i) column[i] = corner[i * kWorkStride];
         if (!block.top_available || !block.left_available) [[unlikely]] {
-            const int first = block.top_available ? row[before] : block.left_available ? column[before] : kMidGrey;
+            const int first = block.top_available    ? row[before]
+                              : block.left_available ? column[before]
+                                                     : kMidGrey;
             std::fill_n(row, before, first);
             std::fill_n(column, before, first);
         }
@@ -124,7 +133,8 @@ vvrix_intra_predictor::vvrix_intra_predictor(vvrix_ctu_samples& samples, bool ha
 
 void vvrix_intra_predictor::predict_luma(const vvrix_coding_unit& cu, const vvrix_area& area) {
     const vvrix_area& shape = cu.intra.isp ? cu.area : area;
-    Block block(mSamples.luma(area), area, 0, vvrix_wide_angle_mode(cu.intra.luma, shape.width, shape.height));
+    Block block(mSamples.luma(area), area, 0,
+                vvrix_wide_angle_mode(cu.intra.luma, shape.width, shape.height));
     if (cu.intra.mip) return predict_mip(cu, block);
     block.top_length = area.width + shape.width;
     block.left_length = area.height + shape.height;
@@ -135,7 +145,8 @@ void vvrix_intra_predictor::predict_luma(const vvrix_coding_unit& cu, const vvri
     predict(block, 1);
 }
 
-void vvrix_intra_predictor::predict_chroma(const vvrix_coding_unit& cu, const vvrix_area& area, bool collocated_luma) {
+void vvrix_intra_predictor::predict_chroma(const vvrix_coding_unit& cu, const vvrix_area& area,
+                                           bool collocated_luma) {
     Block block(mSamples.cb(area), area, 1, cu.intra.chroma);
     if (block.mode >= kIntraCclm) return predict_cclm(area, block, collocated_luma);
     block.mode = vvrix_wide_angle_mode(block.mode, block.width, block.height);
@@ -154,19 +165,30 @@ void vvrix_intra_predictor::predict(const Block& block, int planes) {
     if (angular) {
         const bool horizontal = block.mode < kIntraDiagonal;
         // The wide angles below mode 2 skip the numbers of planar and DC.
-        const int steps = !horizontal ? block.mode - kIntraVertical : kIntraHorizontal - block.mode - (block.mode < 0 ? 2 : 0);
+        const int steps = !horizontal ? block.mode - kIntraVertical
+                                      : kIntraHorizontal - block.mode - (block.mode < 0 ? 2 : 0);
         const int distance = std::abs(steps), angle = kAngles[distance];
-        direction = {nullptr, nullptr, block.taps, steps < 0 ? -angle : angle, kInverseAngles[distance], block.ref_idx, direction.kNoPdpc, horizontal};
+        direction = {nullptr,
+                     nullptr,
+                     block.taps,
+                     steps < 0 ? -angle : angle,
+                     kInverseAngles[distance],
+                     block.ref_idx,
+                     direction.kNoPdpc,
+                     horizontal};
         if (pdpc && steps == 0) direction.pdpc_scale = (log2_width + log2_height - 2) >> 2;
         if (pdpc && steps > 0)
-            direction.pdpc_scale = std::clamp((horizontal ? log2_width : log2_height) - vvrix_log2(3 * direction.inverse_angle - 2) + 8, +direction.kNoPdpc, 2);
+            direction.pdpc_scale = std::clamp(
+                (horizontal ? log2_width : log2_height) - vvrix_log2(3 * direction.inverse_angle - 2) + 8,
+                +direction.kNoPdpc, 2);
         const bool whole_samples = angle % 32 == 0;
         smooth &= whole_samples && angle != 0;
         if (block.may_smooth && !whole_samples && distance > kSharpDistances[(log2_width + log2_height) / 2])
             direction.taps = &vvrix_intra_filter_gauss;
         needs_far_left = steps > 0 && (horizontal || direction.pdpc_scale != direction.kNoPdpc);
     }
-    const int left_length = needs_far_left ? block.left_length : std::min(block.left_length, block.height + 2);
+    const int left_length =
+        needs_far_left ? block.left_length : std::min(block.left_length, block.height + 2);
 
     for (uint8_t* dst = block.dst; planes > 0; --planes, dst += kWorkCrOffset) {
         Side sides[4], *top = &sides[0], *left = &sides[1];
@@ -178,13 +200,16 @@ void vvrix_intra_predictor::predict(const Block& block, int planes) {
             top->samples()[0] = left->samples()[0] = (column[1] + 2 * row[0] + row[1] + 2) >> 2;
         }
         if (!angular) {
-            (block.mode == kIntraDc ? mKernels.dc : mKernels.planar)(dst, log2_width, log2_height, top->samples(), left->samples(), pdpc);
+            (block.mode == kIntraDc ? mKernels.dc : mKernels.planar)(dst, log2_width, log2_height,
+                                                                     top->samples() + block.ref_idx,
+                                                                     left->samples() + block.ref_idx, pdpc);
             continue;
         }
         Side &main = direction.horizontal ? *left : *top, &side = direction.horizontal ? *top : *left;
         const int lines = direction.horizontal ? block.width : block.height;
         if (direction.angle < 0)
-            main.project(side.samples(), -((lines + block.ref_idx) * direction.angle >> 5) - block.ref_idx, direction.inverse_angle, lines);
+            main.project(side.samples(), -((lines + block.ref_idx) * direction.angle >> 5) - block.ref_idx,
+                         direction.inverse_angle, lines);
         direction.main = main.samples();
         direction.side = side.samples();
         mKernels.angular(dst, block.width, block.height, direction);
@@ -196,13 +221,15 @@ void vvrix_intra_predictor::predict_mip(const vvrix_coding_unit& cu, const Block
     Side top, left;
     Side::gather(top, left, block, block.dst, block.height);
     const int size_class = vvrix_mip_size_class({0, 0, block.width, block.height, 0, 0, 0, 0});
-    const int log2_means = size_class == 0 ? 1 : 2, means = 1 << log2_means, log2_size = size_class == 2 ? 3 : 2;
+    const int log2_means = size_class == 0 ? 1 : 2, means = 1 << log2_means,
+              log2_size = size_class == 2 ? 3 : 2;
     const int log2_width = vvrix_log2(block.width), log2_height = vvrix_log2(block.height);
 
     int boundary[8];
     const auto reduce = [&](int* mean, const uint8_t* samples, int log2_length) {
         const int shift = log2_length - log2_means, run = 1 << shift;
-        for (int i = 0; i < means; ++i, samples += run) mean[i] = std::accumulate(samples, samples + run, run / 2) >> shift;
+        for (int i = 0; i < means; ++i, samples += run)
+            mean[i] = std::accumulate(samples, samples + run, run / 2) >> shift;
     };
     const bool transposed = cu.intra.mip_transposed;
     reduce(boundary + (transposed ? means : 0), top.samples() + 1, log2_width);
@@ -211,8 +238,10 @@ void vvrix_intra_predictor::predict_mip(const vvrix_coding_unit& cu, const Block
     int16_t input[8] = {int16_t(kMidGrey - boundary[0])};
     for (int i = 1; i < 2 * means; ++i) input[size_class == 2 ? i - 1 : i] = boundary[i] - boundary[0];
     uint8_t reduced[64 + 8];
-    mKernels.mip_matrix(reduced, log2_size, vvrix_mip_weights(size_class, cu.intra.mip_mode), input, boundary[0], transposed);
-    mKernels.mip_upsample(block.dst, log2_width, log2_height, reduced, log2_size, top.samples(), left.samples());
+    mKernels.mip_matrix(reduced, log2_size, vvrix_mip_weights(size_class, cu.intra.mip_mode), input,
+                        boundary[0], transposed);
+    mKernels.mip_upsample(block.dst, log2_width, log2_height, reduced, log2_size, top.samples(),
+                          left.samples());
 }
 
 // H.266 8.4.5.2.14.
@@ -221,26 +250,32 @@ void vvrix_intra_predictor::predict_cclm(const vvrix_area& area, const Block& bl
     uint8_t* luma = mSamples.luma(area);
     if (!area.has_top()) std::memcpy(luma - kWorkStride - 2, luma - 2, area.width + 2);
     if (!area.has_left())
-        for (int y = area.y > 0 ? -2 : -1; y < area.height; ++y) luma[y * kWorkStride - 1] = luma[y * kWorkStride];
+        for (int y = area.y > 0 ? -2 : -1; y < area.height; ++y)
+            luma[y * kWorkStride - 1] = luma[y * kWorkStride];
 
     const int shorter = std::min(block.width, block.height);
     const bool both = block.mode == kIntraCclm;
-    const int top_length = block.mode == kIntraCclmLeft ? 0 : std::min(block.top_available, block.width + (both ? 0 : shorter));
-    const int left_length = block.mode == kIntraCclmTop ? 0 : std::min(block.left_available, block.height + (both ? 0 : shorter));
+    const int top_length =
+        block.mode == kIntraCclmLeft ? 0 : std::min(block.top_available, block.width + (both ? 0 : shorter));
+    const int left_length =
+        block.mode == kIntraCclmTop ? 0 : std::min(block.left_available, block.height + (both ? 0 : shorter));
     const int log2_picks = top_length && left_length ? 1 : 2;
 
     SamplePair pairs[4];
     int count = 0;
     const auto pick = [&](int length, const uint8_t* chroma, int step, auto luma_at) {
         const int spacing = std::max(1, length >> log2_picks);
-        for (int i = 0, at = length >> (log2_picks + 1); i < std::min(length, 1 << log2_picks); ++i, at += spacing)
+        for (int i = 0, at = length >> (log2_picks + 1); i < std::min(length, 1 << log2_picks);
+             ++i, at += spacing)
             pairs[count++] = {luma_at(2 * at), {chroma[at * step], chroma[at * step + kWorkCrOffset]}};
     };
     pick(top_length, block.dst - kWorkStride, 1, [&](int x) {
         const uint8_t* above = luma + x - kWorkStride;
-        return area.y > 0 ? downsample(above - kWorkStride, collocated) : (above[-1] + 2 * above[0] + above[1] + 2) >> 2;
+        return area.y > 0 ? downsample(above - kWorkStride, collocated)
+                          : (above[-1] + 2 * above[0] + above[1] + 2) >> 2;
     });
-    pick(left_length, block.dst - 1, kWorkStride, [&](int y) { return downsample(luma + y * kWorkStride - 2, collocated); });
+    pick(left_length, block.dst - 1, kWorkStride,
+         [&](int y) { return downsample(luma + y * kWorkStride - 2, collocated); });
 
     vvrix_cclm_model models[2] = {{0, 0, kMidGrey}, {0, 0, kMidGrey}};
     if (count == 2) {
