@@ -17,7 +17,7 @@ AudioFrameInfo::AudioFrameInfo(const uint8_t* const* source, int32_t count, int3
                                int32_t samples, int64_t pts)
     : planeCount(std::clamp(count, 0, kMaxPlanes)), bytesPerPlane(bytesPerPlane), samples(samples), pts(pts) {
     for (int32_t i = 0; i < planeCount; ++i) {
-        if (!source[i]) continue;
+        if (!source[i] || bytesPerPlane < 1) continue;
         planes[i] = new uint8_t[bytesPerPlane];
         std::copy_n(source[i], bytesPerPlane, planes[i]);
     }

@@ -44,7 +44,7 @@ void configStartupBitrate(const TesselOptionWriter& writer) {
     const auto bundle = writer.bundle();
     const int32_t wish = writer.sdk.ABROptimumStartupBiterateEnabled;
     const bool isByStrategy = wish == 0 && listsStartupBitrateStrategy(writer);
-    if (isByStrategy) bundle->play.abr.startupBitratePredict = "1";
+    if (isByStrategy) bundle->play.abr.startupBitratePredict = std::to_string(1);
     if (wish != 1 && !isByStrategy) return;
 
     writer.write(MEDIA_PLAYER_OPTION_SET_LIVE_ABR_ENABLE_STARTUP_BITRATE, {"sdkParam", 1}, kAlways,

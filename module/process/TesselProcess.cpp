@@ -22,7 +22,7 @@ void publishResolutions(TesselConfig& config) {
         if (config.getStreamInfo().hasResolution(resolution, TesselLevel::NONE))
             names.emplace_back(resolutionToString(resolution));
     config.getPropertyConfig()->getters.setString("SarnexKeyGetResolutionInStreamData",
-                                                  "{" + base::TesselUtils::join(names, ",") + "}");
+                                                  '{' + base::TesselUtils::join(names, ",") + '}');
 }
 
 void writeOptions(TesselConfig& config, int32_t id,
