@@ -1,0 +1,336 @@
+// What is played: every sample, from disk and over HTTP, into windows and the sound device.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <set>
+
+#include "engine/front/TestPlay.h"
+#include "tests/support/LiveOrigin.h"
+#include "tests/support/TestDisplay.h"
+
+namespace nimbrel::qxplayer {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+// What the live and audio traits report, from the pipeline's threads.
+struct Observed {
+    std::mutex mutex;
+    int packets[2] = {}, keyFrames = 0;
+    int64_t lastAudioPts = -1;
+    std::vector<int64_t> videoLeadsMs;  // of each picture over the sound
+    std::vector<std::string> texts;
+    AudioFormatRecord format;
+    int64_t samples = 0;
+    int releases = 0;
+
+    template <class Result>
+    Result read(Result Observed::*member) {
+        std::lock_guard lock(mutex);
+        return this->*member;
+    }
+};
+
+class ObservingTrait final : public QxNativeTrait {
+public:
+    static void install(const TestPlay& play, TraitType type, Observed& observed) {
+        const void* table = type == kLiveTrait    ? static_cast<const void*>(&kLive)
+                            : type == kVoiceTrait ? static_cast<const void*>(&kVoice)
+                                                  : &kProxy;
+        QxTraitObject trait(type, new ObservingTrait(type, table, observed));
+        play->setTraitObject(type, trait);
+    }
+
+private:
+    ObservingTrait(TraitType type, const void* table, Observed& observed)
+        : QxNativeTrait(type, 1, table), mObserved(observed) {}
+    ~ObservingTrait() override {
+        with(this, [](Observed& o) { ++o.releases; });
+    }
+
+    static int32_t with(QxNativeTrait* self, const std::function<void(Observed&)>& edit) {
+        Observed& observed = static_cast<ObservingTrait*>(self)->mObserved;
+        std::lock_guard lock(observed.mutex);
+        edit(observed);
+        return 0;
+    }
+    static int32_t open(QxNativeTrait* self, const AudioFormatRecord* format) {
+        return with(self, [&](Observed& o) { o.format = *format; });
+    }
+    static int32_t write(QxNativeTrait* self, AudioFrameRecord* frame) {
+        return with(self, [&](Observed& o) { o.samples += frame->samples; });
+    }
+
+    static const LiveFunctions kLive;
+    static const VoiceFunctions kVoice;
+    static const AudioProxyFunctions kProxy;
+    Observed& mObserved;
+};
+
+const LiveFunctions ObservingTrait::kLive = {
+    nullptr,
+    [](QxNativeTrait* self, int32_t stream, int64_t, int64_t, const String& json) {
+        with(self, [&](Observed& o) {
+            ++o.packets[stream];
+            o.keyFrames += json.toStdString() == R"({"keyframe":true})";
+        });
+    },
+    [](QxNativeTrait* self, int32_t stream, int64_t, int64_t pts, const String&) {
+        with(self, [&](Observed& o) {
+            if (stream == 1) o.lastAudioPts = pts;
+            if (stream == 0 && o.lastAudioPts >= 0) o.videoLeadsMs.push_back(pts - o.lastAudioPts);
+        });
+    },
+    nullptr,
+    [](QxNativeTrait* self, int64_t, int64_t, const String& text) {
+        with(self, [&](Observed& o) { o.texts.push_back(text.toStdString()); });
+    },
+};
+const VoiceFunctions ObservingTrait::kVoice = {open, write, nullptr, nullptr, nullptr, nullptr, nullptr};
+const AudioProxyFunctions ObservingTrait::kProxy = {
+    [](QxNativeTrait* self, const AudioFormatRecord* format) { open(self, format); },
+    [](QxNativeTrait* self, AudioFrameRecord* frame) { write(self, frame); },
+    nullptr,
+};
+
+int peakOf(const std::vector<int16_t>& samples, size_t from = 0) {
+    int peak = 0;
+    for (size_t i = from; i < samples.size(); ++i) peak = std::max(peak, std::abs(samples[i]));
+    return peak;
+}
+
+struct Sample {
+    const char* name;
+    size_t pictures;
+    size_t sizes = 1;
+};
+void PrintTo(const Sample& sample, std::ostream* out) { *out << sample.name; }
+
+class EverySample : public testing::TestWithParam<Sample> {};
+
+TEST_P(EverySample, PlaysToItsEndFromDiskAndOverHttp) {
+    const Sample& sample = GetParam();
+    test::LiveOrigin origin;
+    const TestOptions everyPicture = {{option::kSetFramesDrop, 0},
+                                      {option::kEnableOptimizeLivePtsRollback, 1}};
+    TestPlay fromDisk(mediaPath(sample.name), everyPicture);
+    TestPlay overHttp(origin.url(std::string("/file/") + sample.name), liveOptions(everyPicture));
+    for (TestPlay* play : {&fromDisk, &overHttp}) {
+        (*play)->setSpeed(3);
+        play->start();
+    }
+
+    std::vector<size_t> hashes[2];
+    for (TestPlay* play : {&fromDisk, &overHttp}) {
+        ASSERT_TRUE(play->await(notice::kPlayCompleted));
+        const TestPlay::Record record = play->record();
+        EXPECT_THAT(record.codes(notice::kError), IsEmpty());
+        EXPECT_EQ(record.count(notice::kAudioRenderStart), 1u);
+        EXPECT_EQ(record.count(notice::kVideoRenderStart), sample.pictures > 0);
+        EXPECT_EQ(record.count(notice::kVideoSizeChanged), sample.sizes);
+        EXPECT_EQ(record.pictures.size(), sample.pictures);
+        EXPECT_TRUE(std::ranges::is_sorted(record.pictures, {}, &TestPlay::Picture::ptsMs));
+        for (const auto& picture : record.pictures) hashes[play == &overHttp].push_back(picture.hash);
+    }
+    EXPECT_EQ(hashes[0], hashes[1]);
+}
+
+const Sample kSamples[] = {
+    {"audio_only.flv", 0, 0},
+    {"audio_starts_late.flv", 200},
+    {"h264_aac.flv", 250},
+    {"h264_aac_fragmented.mp4", 250},
+    {"h264_sei_json.flv", 200},
+    {"hevc_aac.ts", 250},
+    {"hevc_aac_codec_id_12.flv", 250},
+    {"hevc_aac_extended_header.flv", 250},
+    {"hevc_aac_fragmented.mp4", 250},
+    {"hls_fmp4/index.m3u8", 250},
+    {"hls_ts/index.m3u8", 250},
+    {"resolution_change.flv", 275, 3},
+    {"timestamps_jump_back.flv", 200},
+    {"vvc_aac.mp4", 250},
+    {"vvc_aac.ts", 250},
+    {"vvc_aac_extended_header.flv", 250},
+};
+INSTANTIATE_TEST_SUITE_P(Playback, EverySample, testing::ValuesIn(kSamples));
+
+TEST(Playback, ALiveStreamIsSeenInTheWindowAndHeard) {
+    test::TestWindow window(640, 360);
+    SoundFile sound;
+    test::LiveOrigin origin;
+    TestPlay play(origin.url("/live/h264_aac.flv"), liveOptions());
+    QxWindowFactory::fromWin32Window(window.handle(), 640, 360).bindPlayer(play.player());
+    play.start();
+
+    ASSERT_TRUE(window.waitForPicture());
+    const test::Screenshot first = window.screenshot();
+    EXPECT_TRUE(window.waitFor([&](const test::Screenshot& shot) { return shot != first; }));
+    EXPECT_TRUE(eventually([&] { return peakOf(sound.samples()) > 1000; }));
+    EXPECT_THAT(play.record().pictures, IsEmpty()) << "the window that was bound before";
+    EXPECT_EQ(play->getDuration(), 0);
+
+    // The host may do to its window what it likes.
+    window.resize(320, 240);
+    EXPECT_TRUE(window.waitForPicture());
+    window.destroy();
+    EXPECT_FALSE(QxWindowFactory::fromWin32Window(window.handle(), 640, 360).isValid());
+    const int64_t positionMs = play->getCurrentPosition();
+    EXPECT_TRUE(eventually([&] { return play->getCurrentPosition() > positionMs + 300; }));
+    play.window().bindPlayer(play.player());
+    EXPECT_TRUE(play.awaitMorePictures(3));
+}
+
+TEST(Playback, AWindowShowsOnlyThePlayerThatWasBoundLast) {
+    test::LiveOrigin origin;
+    TestPlay first(origin.url("/live/h264_aac.flv"), liveOptions());
+    TestPlay second(origin.url("/live/audio_only.flv"), liveOptions());
+    const auto drawsNoMore = [&] {
+        const size_t pictures = first.record().pictures.size();
+        const int64_t positionMs = first->getCurrentPosition();
+        return eventually([&] { return first->getCurrentPosition() > positionMs + 300; }) &&
+               first.record().pictures.size() == pictures;
+    };
+    const std::function<void()> waysToLoseIt[] = {
+        [&] { first.window().bindPlayer(second.player()); },
+        [&] { first.window().unbindPlayer(); },
+        [&] { QxWindowFactory::destroy(first.window()); },
+    };
+    first.start();
+    for (const auto& lose : waysToLoseIt) {
+        first.window().bindPlayer(first.player());
+        ASSERT_TRUE(first.awaitMorePictures(3));
+        lose();
+        EXPECT_TRUE(drawsNoMore());
+    }
+    EXPECT_FALSE(first.window().isValid());
+}
+
+TEST(Playback, AnAppendedWindowShowsThePicturesToo) {
+    TestPlay play(mediaPath("h264_aac.flv"), {{option::kMultiWindow, 1}});
+    TestPlay owner("");
+    ASSERT_TRUE(play.start().awaitMorePictures(1));
+    owner.window().bindPlayer(play.player(), BindMode::kAppend);
+    EXPECT_TRUE(owner.awaitMorePictures(3));
+    EXPECT_TRUE(play.awaitMorePictures(3));
+    QxWindowFactory::destroy(owner.window());
+}
+
+TEST(Playback, PicturesKeepStepWithTheSound) {
+    Observed observed;
+    TestPlay play(mediaPath("h264_aac.flv"), liveOptions());
+    ObservingTrait::install(play, kLiveTrait, observed);
+    ASSERT_TRUE(play.start().awaitMorePictures(50));
+
+    // The sound is reported when it is queued for the device, a little ahead of the ear.
+    std::vector<int64_t> leadsMs = observed.read(&Observed::videoLeadsMs);
+    ASSERT_GT(leadsMs.size(), 10u);
+    std::ranges::sort(leadsMs);
+    EXPECT_THAT(leadsMs[leadsMs.size() / 2], testing::AllOf(testing::Gt(-700), testing::Lt(40)));
+}
+
+TEST(Playback, VolumeScalesTheSamples) {
+    SoundFile sound;
+    test::LiveOrigin origin;
+    TestPlay play(origin.url("/live/audio_only.flv"), liveOptions());
+    // A beep begins each second.
+    const auto peakOfNextBeep = [&] {
+        constexpr size_t kSecond = 44100 * 2;
+        const size_t from = sound.samples().size() + kSecond / 4;
+        eventually(
+            [&] { return sound.samples().size() > from + kSecond && peakOf(sound.samples(), from) > 100; });
+        const size_t heard = sound.samples().size();
+        eventually([&] { return sound.samples().size() > heard + kSecond / 4; });
+        return peakOf(sound.samples(), from);
+    };
+    ASSERT_TRUE(play.start().await(notice::kAudioRenderStart));
+    const int full = peakOfNextBeep();
+    play->setVolume(0.5f);
+    ASSERT_TRUE(play.await(notice::kVolumeChanged));
+    EXPECT_NEAR(peakOfNextBeep(), full / 2, full / 10);
+}
+
+TEST(Playback, AMutedStartIsSilentFromTheFirstSample) {
+    SoundFile sound;
+    TestPlay play(mediaPath("audio_only.flv"), {{option::kStartMuted, 1}});
+    play.start();
+    ASSERT_TRUE(eventually([&] { return play->getCurrentPosition() > 1200; }));
+    EXPECT_EQ(peakOf(sound.samples()), 0);
+    EXPECT_EQ(play->getQuery().getDynamicInt(IntDynamicKey(option::kGlobalMuteState), -1), 1);
+    play->setMute(false);
+    EXPECT_EQ(play->getQuery().getDynamicInt(IntDynamicKey(option::kGlobalMuteState), -1), 0);
+    EXPECT_TRUE(eventually([&] { return peakOf(sound.samples()) > 1000; }));
+}
+
+TEST(Playback, GoesOnWithoutASoundDevice) {
+    setenv("SDL_DISKAUDIOFILE", "/no/such/folder/sound.raw", 1);
+    TestPlay play(mediaPath("h264_aac.flv"));
+    EXPECT_TRUE(play.start().awaitMorePictures(20));
+    EXPECT_THAT(play.record().codes(notice::kError), IsEmpty());
+
+    TestPlay strict(mediaPath("h264_aac.flv"), {{option::kFailWithoutAudioDevice, 1}});
+    ASSERT_TRUE(strict.start().await(notice::kError));
+    EXPECT_THAT(strict.record().codes(notice::kError), ElementsAre(error::kOpenDeviceFailed));
+}
+
+TEST(Playback, TraitsSeePacketsTextsAndSound) {
+    Observed live, proxy, voice;
+    {
+        TestPlay play(mediaPath("h264_sei_json.flv"), liveOptions({{option::kDecodeExternInfo, 1}}));
+        ObservingTrait::install(play, kLiveTrait, live);
+        ObservingTrait::install(play, kVoiceTrait, voice);
+        ASSERT_TRUE(play.start().await(notice::kSei));
+        ObservingTrait::install(play, kAudioProxyTrait, proxy);  // while it plays
+        ASSERT_TRUE(eventually(
+            [&] { return proxy.read(&Observed::samples) > 0 && voice.read(&Observed::samples) > 0; }));
+
+        const TestPlay::Record record = play.record();
+        const auto sei = std::ranges::find(record.notices, int32_t{notice::kSei}, &TestPlay::Notice::what);
+        EXPECT_THAT(live.read(&Observed::texts), testing::Contains(sei->info));
+    }
+    EXPECT_GT(live.packets[0], live.keyFrames);
+    EXPECT_GT(live.keyFrames, 0);
+    EXPECT_GT(live.packets[1], 0);
+    for (const Observed* audio : {&proxy, &voice}) {
+        EXPECT_EQ(audio->format.sampleRate, 44100);
+        EXPECT_EQ(audio->format.channels, 2);
+    }
+    EXPECT_EQ(live.releases + proxy.releases + voice.releases, 3);
+}
+
+TEST(Playback, RadioModeLeavesThePicturesOutAndBringsThemBack) {
+    test::LiveOrigin origin;
+    TestPlay play(origin.url("/live/h264_aac.flv"), liveOptions());
+    play->setRadioMode(true);
+    ASSERT_TRUE(play.start().await(notice::kAudioRenderStart));
+    const int64_t positionMs = play->getCurrentPosition();
+    ASSERT_TRUE(eventually([&] { return play->getCurrentPosition() > positionMs + 500; }));
+    EXPECT_THAT(play.record().pictures, IsEmpty());
+    play->setRadioMode(false);
+    EXPECT_TRUE(play.awaitMorePictures(10));
+}
+
+TEST(Playback, EightPlayersPlayAtOnce) {
+    std::vector<std::unique_ptr<test::TestWindow>> windows;
+    for (int i = 0; i < 8; ++i) windows.push_back(std::make_unique<test::TestWindow>(160, 90));
+    test::LiveOrigin origin;
+    std::vector<std::unique_ptr<TestPlay>> plays;
+    std::set<int32_t> ids;
+    for (const auto& window : windows) {
+        const char* path = plays.size() % 2 ? "/live/hevc_aac_codec_id_12.flv" : "/live/h264_aac.flv";
+        TestPlay& play = *plays.emplace_back(std::make_unique<TestPlay>(origin.url(path), liveOptions()));
+        QxWindowFactory::fromWin32Window(window->handle(), 160, 90).bindPlayer(play.player());
+        ids.insert(play.start()->getPlayerId());
+    }
+    EXPECT_EQ(ids.size(), plays.size());
+    for (const auto& window : windows) EXPECT_TRUE(window->waitForPicture());
+    for (const auto& play : plays) {
+        EXPECT_TRUE(play->await(notice::kAudioRenderStart));
+        EXPECT_TRUE(eventually([&] { return (*play)->getCurrentPosition() > 500; }));
+    }
+}
+
+}  // namespace
+}  // namespace nimbrel::qxplayer

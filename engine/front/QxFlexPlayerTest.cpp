@@ -1,0 +1,353 @@
+// What a caller of the facade sees of its commands.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <thread>
+
+#include "engine/front/TestPlay.h"
+#include "tests/support/LiveOrigin.h"
+
+namespace nimbrel::qxplayer {
+namespace {
+
+using namespace notice;
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+const std::string kFile = mediaPath("h264_aac.flv");
+
+// The first second of the sample.
+std::string shortFile() {
+    test::FlvFile file = test::FlvFile::parse(test::readFile(kFile));
+    std::erase_if(file.tags, [](const test::FlvTag& tag) { return tag.timeMs >= 1000; });
+    return file.bytes();
+}
+
+// Only time can show that nothing happens.
+void letTimePass() { std::this_thread::sleep_for(300ms); }
+
+// The pipeline starts in stages by default, and in one step on request.
+class BothStarts : public testing::TestWithParam<int> {
+protected:
+    TestOptions options(TestOptions more = {}) const {
+        more[option::kStagedStartMode] = GetParam();
+        return more;
+    }
+};
+INSTANTIATE_TEST_SUITE_P(Facade, BothStarts, testing::Values(3, 0));
+
+TEST_P(BothStarts, OpensPreparesAndStarts) {
+    TestPlay play(kFile, options());
+    play.start();
+    ASSERT_TRUE(play.await(kVideoRenderStart) && play.await(kAudioRenderStart));
+    const TestPlay::Record record = play.record();
+    EXPECT_THAT(
+        record.order({kPlayerOpened, kPrepared, kPlayerStarted, kVideoRenderStart, kAudioRenderStart}),
+        ElementsAre(kPlayerOpened, kPrepared, kPlayerStarted, testing::_, testing::_));
+    EXPECT_THAT(record.codes(kPrepared), ElementsAre(10080));
+    EXPECT_THAT(record.codes(kVideoSizeChanged), ElementsAre(640 + (360 << 16)));
+    EXPECT_EQ(play->getDuration(), 10080);
+    EXPECT_TRUE(play->isPlaying());
+}
+
+TEST_P(BothStarts, APauseHoldsThePositionEvenBeforeItPlays) {
+    TestPlay play(kFile, options());
+    play.start()->pause();
+    ASSERT_TRUE(play.await(kPrepared));
+    for (const size_t round : {1, 2}) {
+        ASSERT_TRUE(eventually([&] { return !play->isPlaying(); }));
+        letTimePass();
+        const int64_t positionMs = play->getCurrentPosition();
+        letTimePass();
+        EXPECT_EQ(play->getCurrentPosition(), positionMs);
+        EXPECT_FALSE(play->isPlaying());
+
+        play->play();
+        EXPECT_TRUE(play.await(kPlayerReadyToPlay, round));
+        EXPECT_TRUE(eventually([&] { return play->getCurrentPosition() > positionMs + 200; }));
+        EXPECT_TRUE(play->isPlaying());
+        play->pause();
+    }
+}
+
+TEST_P(BothStarts, ACompletedFileCanBePlayedAgain) {
+    test::LiveOrigin origin;
+    origin.addFile("short.flv", shortFile());
+    TestPlay play(origin.url("/file/short.flv"), options());
+    ASSERT_TRUE(play.start().await(kPlayCompleted));
+    EXPECT_FALSE(play->isPlaying());
+    play->play();
+    ASSERT_TRUE(play.await(kPlayCompleted, 2));
+    EXPECT_THAT(play.record().order({kPlayerStarted, kPlayerStopped, kPlayCompleted, kPlayerReadyToPlay}),
+                ElementsAre(kPlayerStarted, kPlayerStopped, kPlayCompleted, kPlayerReadyToPlay,
+                            kPlayerStopped, kPlayCompleted));
+}
+
+TEST(Facade, PrepareAloneShowsAPictureOnDemandAndNothingLive) {
+    TestPlay onDemand(kFile), live(kFile, {{option::kVodPlayer, 0}});
+    for (TestPlay* play : {&onDemand, &live}) (*play)->prepare();
+    ASSERT_TRUE(onDemand.await(kVideoRenderStart) && live.await(kPrepared));
+    letTimePass();
+    EXPECT_THAT(onDemand.record().order({kVideoRenderStart, kAudioRenderStart}),
+                ElementsAre(kVideoRenderStart));
+    EXPECT_THAT(live.record().order({kVideoRenderStart, kAudioRenderStart}), IsEmpty());
+    for (TestPlay* play : {&onDemand, &live}) {
+        EXPECT_FALSE((*play)->isPlaying());
+        (*play)->play();
+        EXPECT_TRUE(play->await(kAudioRenderStart) && play->awaitMorePictures(2));
+    }
+}
+
+TEST(Facade, EveryFailureReachesTheListenerOnce) {
+    test::LiveOrigin origin, refusing, untrusted({.tls = true});
+    origin.setAnswer("/forbidden", {.status = 403});
+    origin.setAnswer("/silent", {.staysOpen = true});
+    origin.addFile("text.flv", std::string(5000, 'x'));
+    refusing.setRefusing(true);
+    const struct {
+        std::string url;
+        int64_t error;
+        TestOptions options = {};
+    } cases[] = {
+        {"", error::kUrlIsNull},
+        {"a.flv", error::kUrlIsNull},
+        {"mem://stream", error::kProtocolNotFound},
+        {origin.url("/file/missing.flv"), error::kHttpNotFound},
+        {origin.url("/forbidden.flv"), error::kHttpForbidden},
+        {origin.url("/file/text.flv"), error::kInvalidData},
+        {origin.url("/silent.flv"), error::kReadTimeout, {{option::kNetworkTimeoutMicroseconds, 300000}}},
+        {refusing.url("/live/h264_aac.flv"), error::kSendFailed},
+        {untrusted.url("/live/h264_aac.flv"), error::kSendFailed},
+        {kFile, error::kSettingDecoderFailed, {{option::kForceCloseAudio, 1}, {option::kForceCloseVideo, 1}}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.url);
+        TestPlay play(c.url, c.options);
+        ASSERT_TRUE(play.start().await(kError));
+        play->release();
+        ASSERT_TRUE(play.awaitReleased());
+        EXPECT_THAT(play.record().codes(kError), ElementsAre(c.error));
+        EXPECT_EQ(play.record().count(kPlayerOpened), c.error != error::kUrlIsNull);
+    }
+}
+
+TEST(Facade, ACutStreamPlaysWhatHasComeAndThenFails) {
+    test::LiveOrigin origin;
+    TestPlay play(origin.url("/live/h264_aac.flv"), liveOptions());
+    ASSERT_TRUE(play.start().awaitMorePictures(5));
+    origin.dropClients();
+    ASSERT_TRUE(play.await(kPlayerStopped));
+    EXPECT_THAT(play.record().order({kError, kPlayerStopped, kPlayCompleted}),
+                ElementsAre(kError, kPlayerStopped));
+    EXPECT_THAT(play.record().codes(kError), ElementsAre(error::kReceiveFailed));
+}
+
+TEST(Facade, BuffersWhileTheServerIsSilentAndGivesUpAtTheLimit) {
+    test::LiveOrigin origin;
+    const auto options = [](int32_t limitMs) {
+        return liveOptions(
+            {{option::kBufferingTimeout, limitMs}, {option::kNetworkTimeoutMicroseconds, 100000000}});
+    };
+    TestPlay patient(origin.url("/live/h264_aac.flv"), options(100000));
+    ASSERT_TRUE(patient.start().awaitMorePictures(5));
+    const size_t bufferings = patient.record().count(kBufferingEnd) + 1;
+    origin.setPace(0);
+    ASSERT_TRUE(patient.await(kBufferingStart, bufferings));
+    origin.setPace(1);
+    ASSERT_TRUE(patient.await(kBufferingEnd, bufferings) && patient.awaitMorePictures(5));
+
+    TestPlay impatient(origin.url("/live/h264_aac.flv"), options(2000));
+    ASSERT_TRUE(impatient.start().await(kPrepared));
+    origin.silenceClients();
+    ASSERT_TRUE(impatient.await(kPlayerStopped));
+    EXPECT_THAT(impatient.record().codes(kError), ElementsAre(error::kBufferingTimeout));
+}
+
+TEST(Facade, TellsOfTheEndInTheOrderAskedForAndLoops) {
+    test::LiveOrigin origin;
+    origin.addFile("short.flv", shortFile());
+    const std::string url = origin.url("/file/short.flv");
+    TestPlay early(url, {{option::kCompleteBeforeStop, 1}}), thrice(url, {{option::kLoopCount, 3}});
+    thrice->setSpeed(2);
+    thrice->setLoop(false);  // the count holds over it
+    early.start();
+    thrice.start();
+    ASSERT_TRUE(early.await(kPlayerStopped) && thrice.await(kPlayCompleted, 3));
+    EXPECT_THAT(early.record().order({kPlayerStopped, kPlayCompleted}),
+                ElementsAre(kPlayCompleted, kPlayerStopped));
+    EXPECT_THAT(thrice.record().codes(kPlayCompleted), ElementsAre(1, 1, 0));
+    EXPECT_FALSE(thrice->isPlaying());
+}
+
+TEST(Facade, TakesOnlySpeedsInRange) {
+    TestPlay play(kFile, {{option::kNotifySpeedChange, 1}});
+    ASSERT_TRUE(play.start().await(kAudioRenderStart));
+    for (const float speed : {0.05f, 3.5f, NAN, INFINITY, 1.5f}) play->setSpeed(speed);
+    ASSERT_TRUE(play.await(kSpeedChanged) && play.awaitMorePictures(5));
+    EXPECT_THAT(play.record().codes(kSpeedChanged), ElementsAre(1500));
+}
+
+TEST(Facade, OfQuickSeeksTheLastIsCarriedOutAndReported) {
+    // From inside a notification, so that all three are queued before the first can complete.
+    TestPlay play(mediaPath("h264_aac_fragmented.mp4"), TestOptions(),
+                  [](QxFlexPlayer& player, int32_t what) {
+                      if (what != kPlayerStarted) return;
+                      EXPECT_THAT((std::vector{player.seek(2000), player.seek(4000), player.seek(6000)}),
+                                  ElementsAre(1, 2, 3));
+                  });
+    EXPECT_EQ(play->seek(1000), -1) << "nothing is open";
+    ASSERT_TRUE(play.start().await(kRenderSeekComplete) && play.await(kSeekComplete));
+    EXPECT_THAT(play.record().codes(kSeekComplete), ElementsAre(3));
+    EXPECT_THAT(play.record().codes(kSeekStart), ElementsAre(6, 6));
+    ASSERT_TRUE(play.await(
+        [](const auto& record) { return !record.pictures.empty() && record.pictures.back().ptsMs > 6000; }));
+    EXPECT_LT(play.record().pictures.size(), 100u) << "it has not played its way there";
+
+    // Near the end means the end.
+    EXPECT_EQ(play->seek(9000), 4);
+    EXPECT_TRUE(play.await(kPlayCompleted));
+}
+
+TEST(Facade, SeeksWhilePaused) {
+    TestPlay play(kFile);
+    ASSERT_TRUE(play.start().await(kAudioRenderStart));
+    play->pause();
+    play->seek(6000);
+    ASSERT_TRUE(play.await(kSeekComplete));
+    EXPECT_TRUE(eventually([&] { return play->getCurrentPosition() >= 4000; }));
+    EXPECT_FALSE(play->isPlaying());
+    play->play();
+    EXPECT_TRUE(play.await(
+        [](const auto& record) { return !record.pictures.empty() && record.pictures.back().ptsMs > 6300; }));
+}
+
+TEST(Facade, ALiveStreamRefusesEachSeekAndPlaysOn) {
+    test::LiveOrigin origin;
+    TestPlay play(origin.url("/live/h264_aac.flv"), liveOptions());
+    ASSERT_TRUE(play.start().await(kVideoRenderStart));
+    for (const size_t id : {1, 2}) {
+        play->seek(INT32_MAX);
+        ASSERT_TRUE(play.await(kSeekComplete, id));
+    }
+    EXPECT_THAT(play.record().codes(kSeekComplete), ElementsAre(0x10001, 0x10002));
+    EXPECT_TRUE(play.awaitMorePictures(5));
+}
+
+TEST(Facade, ATrackCanBeLeftOut) {
+    const struct {
+        int32_t option, notice;
+    } cases[] = {{option::kForceCloseVideo, kAudioRenderStart},
+                 {option::kForceCloseAudio, kVideoRenderStart}};
+    test::LiveOrigin origin;
+    origin.addFile("short.flv", shortFile());
+    for (const auto& c : cases) {
+        TestPlay play(origin.url("/file/short.flv"), {{c.option, 1}});
+        ASSERT_TRUE(play.start().await(kPlayCompleted));
+        EXPECT_THAT(play.record().order({kVideoRenderStart, kAudioRenderStart}), ElementsAre(c.notice));
+    }
+}
+
+TEST(Facade, AnswersQueriesAboutTheStreamAndItsConnection) {
+    test::LiveOrigin origin;
+    origin.setAnswer("/moved", {.status = 302, .location = origin.url("/live/h264_aac.flv")});
+    TestPlay play(origin.url("/moved.flv"), liveOptions());
+    ASSERT_TRUE(play.start().await(kVideoRenderStart) && play.await(kAudioRenderStart));
+    const QxAVQuery query = play->getQuery();
+
+    const std::pair<int32_t, int32_t> ints[] = {
+        {option::kInterfaceLevel, 4},
+        {option::kVideoTrackEnableOption, 1},
+        {option::kAudioTrackEnableOption, 1},
+        {option::kVideoCodecId, 0},
+        {option::kAudioCodecId, 2},
+        {option::kSampleRate, 44100},
+        {option::kChannels, 2},
+        {option::kGetVideoCodecName, 3},
+        {option::kCertVerifyFailed, 0},
+        {option::kIsCurrentPosition, 7} /* of another family */,
+    };
+    for (const auto& [id, value] : ints) EXPECT_EQ(query.getDynamicInt(IntDynamicKey(id), 7), value) << id;
+
+    // The steps of the start, in their order.
+    int64_t before = 1;
+    for (const uint32_t id :
+         {option::kOpenInputTime, option::kHttpOpenStartTime, option::kTranConnectTime,
+          option::kHttpReqFinsihTime, option::kFirstPacketTime, option::kReceiveFirstVideoFrameTime,
+          option::kDecodeFirstVideoFrameTime, option::kRendFirstFrameTime}) {
+        const int64_t time = query.getDynamicInt64(Int64DynamicKey(id), -1);
+        EXPECT_GE(time, std::exchange(before, time)) << id;
+    }
+    EXPECT_GT(query.getDynamicInt64(Int64DynamicKey(option::kMediaDownloadBytes), -1), 0);
+    EXPECT_EQ(query.getDynamicFloat(FloatDynamicKey(option::kGetContainerFps), -1), 25);
+
+    const auto text = [&](uint32_t id) { return query.getDynamicString(StringDynamicKey(id)).toStdString(); };
+    EXPECT_EQ(text(option::kRedirectUrl), origin.url("/live/h264_aac.flv"));
+    EXPECT_THAT(text(option::kGetResHeaders), testing::HasSubstr("chunked"));
+    EXPECT_THAT(text(option::kMetaDataInfo), testing::HasSubstr("\"width\""));
+    EXPECT_EQ(query.getStringMetric(StringMetricKey(option::kHostIpAddr)).toStdString(), "127.0.0.1");
+
+    const StatelessCtrl control = play->getStatelessCtrl();
+    EXPECT_EQ(control.dynIntEvent(DynEventKey(option::kLoopStartMs), 0), 0);
+    EXPECT_EQ(control.dynIntEvent(DynEventKey(option::kBufferingTimeout), 0), -1);
+    EXPECT_EQ(control.dynLongEvent(DynEventKey(option::kVideoBufferBeforeSwitch), 1234), 0);
+    EXPECT_EQ(query.getDynamicInt64(Int64DynamicKey(option::kLiveAbrSwitchPrevVideoBuffer), 0), 1234);
+    EXPECT_EQ(StatelessCtrl().dynIntEvent(DynEventKey(option::kLoopStartMs), 0), -1);
+}
+
+// Keeps the tasks until the test runs them.
+struct QueueNotifier final : QxNotifier {
+    struct Queue {
+        std::mutex mutex;
+        std::vector<com::zq::plinthkit::Function<void()>> tasks;
+        bool isReleased = false;
+
+        auto take() {
+            std::lock_guard lock(mutex);
+            return std::exchange(tasks, {});
+        }
+    };
+    explicit QueueNotifier(Queue& target) : queue(target) {}
+    ~QueueNotifier() override {
+        std::lock_guard lock(queue.mutex);
+        queue.isReleased = true;
+    }
+    void notify(const com::zq::plinthkit::Function<void()>& task, int64_t) override {
+        std::lock_guard lock(queue.mutex);
+        queue.tasks.push_back(task);
+    }
+    Queue& queue;
+};
+
+TEST(Facade, NotifiesOnTheHostsLoop) {
+    const auto loop = com::zq::plinthkit::MsgLoop::spawn("host");
+    std::atomic<std::thread::id> loopThread;
+    loop->postTask([&] { loopThread = std::this_thread::get_id(); }, {});
+    {
+        QxOnceConfig config;
+        TestPlay play(kFile, QxFlexPlayer::create(config, loop, nullptr),
+                      [&](QxFlexPlayer&, int32_t) { EXPECT_EQ(std::this_thread::get_id(), loopThread); });
+        EXPECT_TRUE(play.start().await(kPlayerStarted));
+    }
+    loop->doTerminal();
+}
+
+TEST(Facade, TasksThatAHostDropsKeepNothingAlive) {
+    QueueNotifier::Queue queue;
+    QxOnceConfig config;
+    RefPtr<QxFlexPlayer> player = QxFlexPlayer::create(config, new QueueNotifier(queue), nullptr);
+    player->setDataSource(String::fromStd(kFile));
+    player->play();
+    ASSERT_TRUE(eventually([&] { return player->getCurrentPosition() > 0; }));
+    player->release();
+    player.reset();
+    EXPECT_TRUE(eventually([&] {
+        queue.take();
+        std::lock_guard lock(queue.mutex);
+        return queue.isReleased;
+    }));
+}
+
+}  // namespace
+}  // namespace nimbrel::qxplayer

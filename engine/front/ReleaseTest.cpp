@@ -1,0 +1,173 @@
+// A player always ends, and leaves nothing behind.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <signal.h>
+
+#include <filesystem>
+#include <fstream>
+#include <thread>
+
+#include "engine/front/TestPlay.h"
+#include "tests/support/LiveOrigin.h"
+
+namespace nimbrel::qxplayer {
+namespace {
+
+using namespace notice;
+
+// The threads of a player carry its id in their names.
+int countThreadsOf(int32_t playerId) {
+    int count = 0;
+    for (const auto& task : std::filesystem::directory_iterator("/proc/self/task")) {
+        std::string name;
+        std::getline(std::ifstream(task.path() / "comm"), name);
+        count += name.ends_with("-L" + std::to_string(playerId));
+    }
+    return count;
+}
+
+TEST(Release, EndsThePlayAndLeavesTheMetrics) {
+    TestPlay play(mediaPath("h264_aac.flv"), liveOptions());
+    ASSERT_TRUE(play.start().await(kAudioRenderStart));
+    EXPECT_GE(countThreadsOf(play->getPlayerId()), 5);
+    for (const int number : {SIGINT, SIGTERM}) {
+        struct sigaction action;
+        sigaction(number, nullptr, &action);
+        EXPECT_EQ(action.sa_handler, SIG_DFL) << "the host's signals are its own";
+    }
+    play->release();
+    play->release();
+    ASSERT_TRUE(play.awaitReleased());
+
+    const TestPlay::Record record = play.record();
+    EXPECT_EQ(record.count(kPlayerStopped), 1u);
+    EXPECT_EQ(record.lastQuery->getIntMetric(IntMetricKey(option::kDuration), 0), 10080);
+    EXPECT_EQ(record.lastQuery->getDynamicInt64(Int64DynamicKey(option::kIsCurrentPosition), -7), -7);
+    EXPECT_EQ(play->seek(0), -1);
+    EXPECT_FALSE(play->isPlaying());
+    EXPECT_TRUE(eventually([&] { return countThreadsOf(play->getPlayerId()) == 0; }));
+}
+
+TEST(Release, EndsAPlayerWhateverItWaitsFor) {
+    test::LiveOrigin origin;
+    origin.setAnswer("/silent", {.staysOpen = true});
+    const struct {
+        const char* name;
+        const char* path;
+        std::function<void(TestPlay&)> reach;
+    } cases[] = {
+        {"new", "/live/h264_aac.flv", [](TestPlay&) {}},
+        {"opening", "/live/h264_aac.flv", [](TestPlay& play) { play.start(); }},
+        {"no answer", "/silent.flv",
+         [&](TestPlay& play) {
+             const size_t requests = origin.requests().size();
+             play.start();
+             origin.awaitRequests(requests + 1);
+         }},
+        {"prepared", "/live/h264_aac.flv",
+         [](TestPlay& play) {
+             play->prepare();
+             play.await(kPrepared);
+         }},
+        {"paused", "/live/h264_aac.flv",
+         [](TestPlay& play) {
+             play.start().await(kAudioRenderStart);
+             play->pause();
+             play.await(kPaused);
+         }},
+        {"buffering", "/live/h264_aac.flv",
+         [&](TestPlay& play) {
+             play.start().await(kAudioRenderStart);
+             origin.silenceClients();
+             play.await(kBufferingStart);
+         }},
+        {"seeking", "/file/hevc_aac_fragmented.mp4",
+         [](TestPlay& play) {
+             play.start().await(kVideoRenderStart);
+             play->seek(5000);
+             play.await(kSeekStart);
+         }},
+        {"failed", "/file/missing.flv", [](TestPlay& play) { play.start().await(kError); }},
+    };
+    // No limit of the player's own is to end the wait.
+    const TestOptions patient = liveOptions(
+        {{option::kNetworkTimeoutMicroseconds, INT32_MAX}, {option::kBufferingTimeout, INT32_MAX}});
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        TestPlay play(origin.url(c.path), patient);
+        c.reach(play);
+        play->release();
+        ASSERT_TRUE(play.awaitReleased());
+        EXPECT_TRUE(origin.awaitNoClients());
+        EXPECT_TRUE(eventually([&] { return countThreadsOf(play->getPlayerId()) == 0; }));
+    }
+}
+
+TEST(Release, MayComeFromInsideAnyNotification) {
+    test::LiveOrigin origin;
+    const TestOptions options =
+        liveOptions({{option::kDecodeExternInfo, 1}, {option::kPositionUpdateInterval, 200}});
+    for (const int32_t moment : {kPlayerOpened, kPrepared, kVideoSizeChanged, kDeviceOpened, kPlayerStarted,
+                                 kVideoRenderStart, kAudioRenderStart, kSei, kPosition}) {
+        SCOPED_TRACE(moment);
+        TestPlay play(origin.url("/file/h264_sei_json.flv"), options,
+                      [moment](QxFlexPlayer& player, int32_t what) {
+                          if (what == moment) player.release();
+                      });
+        ASSERT_TRUE(play.start().awaitReleased());
+    }
+}
+
+TEST(Release, MayRaceWithEveryOtherCall) {
+    test::LiveOrigin origin;
+    for (int round = 0; round < 24; ++round) {
+        TestPlay play(origin.url(round % 2 ? "/live/h264_aac.flv" : "/file/hevc_aac.ts"), liveOptions());
+        const QxAVQuery query = play->getQuery();
+        std::jthread commands([&](std::stop_token token) {
+            for (int i = 0; !token.stop_requested(); ++i) {
+                i % 3 ? play->play() : play->pause();
+                if (i % 16 == 15) play->seek(i * 100 % 8000);
+                play->setMute(i % 2);
+                play->setVolume(i % 10 / 10.0f);
+                play->setSpeed(1 + i % 3 / 2.0f);
+                play->setRadioMode(i % 7 == 6);
+                i % 5 ? play.window().bindPlayer(play.player()) : play.window().unbindPlayer();
+                std::this_thread::sleep_for(std::chrono::milliseconds(2));
+            }
+        });
+        std::jthread queries([&](std::stop_token token) {
+            for (int i = 0; !token.stop_requested(); i = (i + 1) % 200) {
+                query.getDynamicInt(IntDynamicKey(option::kAudioTrackEnableOption + i), 0);
+                query.getDynamicInt(IntDynamicKey(option::kAudioDecoderDbValue + i), 0);
+                query.getDynamicFloat(FloatDynamicKey(option::kGetContainerFps - i), 0);
+                query.getDynamicInt64(Int64DynamicKey(option::kIsCurrentPosition + i), 0);
+                query.getDynamicString(StringDynamicKey(option::kRedirectUrl + i));
+                if (i == 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            }
+        });
+        std::this_thread::sleep_for(std::chrono::microseconds(round * round * 500));
+        play->release();
+        ASSERT_TRUE(play.awaitReleased());
+    }
+}
+
+TEST(Release, DroppingTheFacadeEndsThePlayerToo) {
+    struct UserData final : QxUserData {
+        explicit UserData(std::atomic<bool>& flag) : isReleased(flag) {}
+        ~UserData() override { isReleased = true; }
+        std::atomic<bool>& isReleased;
+    };
+    std::atomic<bool> isReleased = false;
+    test::LiveOrigin origin;
+    QxOnceConfig config = makeConfig(liveOptions());
+    RefPtr<QxFlexPlayer> player = QxFlexPlayer::create(config, new UserData(isReleased));
+    player->setDataSource(String::fromStd(origin.url("/live/h264_aac.flv")));
+    player->play();
+    ASSERT_TRUE(eventually([&] { return player->isPlaying(); }));
+    player.reset();
+    EXPECT_TRUE(eventually([&] { return isReleased.load(); }));
+    EXPECT_TRUE(origin.awaitNoClients());
+}
+
+}  // namespace
+}  // namespace nimbrel::qxplayer
