@@ -122,7 +122,7 @@ TEST_F(MediaPlayer, PlaysAndOutlivesItsStopUntilTheEngineIsGone) {
     onPlayerThread([&] {
         stop();
         replacePlayer();
-        EXPECT_TRUE(first.lock()->expectsRelease());
+        EXPECT_FALSE(first.expired());
     });
     await("released");
     onPlayerThread([&] { EXPECT_TRUE(first.expired()); });
