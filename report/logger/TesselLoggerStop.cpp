@@ -22,6 +22,7 @@ bool isReleaseExpected(const TesselLoggerState& s) {
 // The last look at an engine that is about to be stopped.
 void closeEngine(TesselLoggerState& s, int64_t now) {
     s.snapshot(Snapshot::kStop);
+    if (s.play.address.isBrevan()) s.snapshot(Snapshot::kAbrStreams);
     s.log.fillFerrioInfo(s.config, s.play.ferrio.sessionId);
     s.renderOutOfSync.end(now);
     s.postProcessOutOfSync.end(now);
