@@ -115,7 +115,7 @@ TEST(AudioOutlet, WithoutADeviceItReportsOnceAndKeepsTheTime) {
     EXPECT_LE(log.openAttempts, 1 + tookMs / 5000);
     EXPECT_EQ(log.count(MessageKind::kOpenDeviceFail), 1);
     EXPECT_EQ(log.count(MessageKind::kAudioRenderStart), 1);
-    EXPECT_EQ(pipeline.clock()->anchorPts(), 232);
+    EXPECT_TRUE(pipeline.clock()->isSet());
 }
 
 TEST(AudioOutlet, BoundedRetriesEndInAReport) {

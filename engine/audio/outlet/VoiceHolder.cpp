@@ -37,6 +37,7 @@ bool VoiceHolder::isOtherVoiceWanted() const { return wanted() != mAskedFor; }
 
 bool VoiceHolder::open() {
     mAskedFor = wanted();
+    if (mStandIn) mStandIn->excuseDelay();
     Strong<AVVoice> voice = procureVoice();
     if (!voice) return false;
     // A voice from the pool may still be running; it is trusted unless its device has stopped calling.
@@ -48,7 +49,7 @@ bool VoiceHolder::open() {
         giveUp(std::move(voice), true);
         return false;
     }
-    mIsStandIn = false;
+    mStandIn.reset();
     install(std::move(voice));
     return true;
 }
@@ -77,10 +78,10 @@ Strong<AVVoice> VoiceHolder::procureVoice() {
 }
 
 void VoiceHolder::openStandIn() {
-    Strong<AVVoice> voice = makeStrong<AVDummyVoice>(&mOutlet, AVDummyVoice::Pacing::kAlways);
+    auto voice = makeStrong<AVDummyVoice>(&mOutlet, AVDummyVoice::Pacing::kAlways);
     if (voice->open() != 0) return;
     voice->start();
-    mIsStandIn = true;
+    mStandIn = voice;
     install(std::move(voice));
 }
 
@@ -99,7 +100,7 @@ void VoiceHolder::close(bool force) {
     std::unique_lock lock(mMutex);
     Strong<AVVoice> voice = std::move(mVoice);
     lock.unlock();
-    mIsStandIn = false;
+    mStandIn.reset();
     if (voice) giveUp(std::move(voice), force);
 }
 

@@ -5,7 +5,7 @@
 #include <mutex>
 #include <optional>
 
-#include "engine/audio/voice/AVVoice.h"
+#include "engine/audio/voice/AVDummyVoice.h"
 #include "engine/player/AVNode.h"
 
 namespace com::zq::qxm::player {
@@ -27,7 +27,7 @@ public:
     void close(bool force = false);
 
     bool isOtherVoiceWanted() const;  // than at the last attempt
-    bool isStandIn() const { return mIsStandIn; }
+    bool isStandIn() const { return static_cast<bool>(mStandIn); }
     bool isPooled() const;  // whether close() would leave the voice open, in the pool
 
     bool usesPool() const { return mUsesPool; }
@@ -58,7 +58,7 @@ private:
     const bool mUsesPool, mEnableGlobalMute;
 
     Wanted mAskedFor;
-    bool mIsStandIn = false;
+    Strong<AVDummyVoice> mStandIn;
     std::atomic<bool> mFirstVoiceReused{false};
     std::atomic<int32_t> mOpenedKind{-1};
 

@@ -29,10 +29,15 @@ int32_t AVDummyVoice::writeFrame(AVBuffer& frame) {
 
     // Sleeping for each frame's own duration would add up the errors of all sleeps.
     const int64_t nowNs = av_gettime_ns();
-    if (mInterrupted.exchange(false) || nowNs - mDeadlineNs > kGapNs) mDeadlineNs = nowNs;
+    if (mInterrupted.exchange(false) || (nowNs - mDeadlineNs > kGapNs && !mIsExcused)) mDeadlineNs = nowNs;
     mDeadlineNs += frame.getIntValue(key::kSamplesPerFrame, 0) * std::nano::den / mFormat.sampleRate;
-    if (mDeadlineNs > nowNs) mSleep.sleepUs((mDeadlineNs - nowNs) / 1000, this);
+    mIsBehind = mDeadlineNs <= nowNs;
+    if (mIsBehind) return kDone;
+    mIsExcused = false;
+    mSleep.sleepUs((mDeadlineNs - nowNs) / 1000, this);
     return kDone;
 }
+
+int32_t AVDummyVoice::getLatency() { return mIsBehind ? -1 : 0; }
 
 }  // namespace com::zq::qxm::player

@@ -17,6 +17,11 @@ public:
     int32_t stop() override;
     int32_t close() override;
 
+    int32_t getLatency() override;  // unknown while it makes up for a delay
+
+    // The writer has been kept from writing, and it wasn't for want of frames: no time is to be lost.
+    void excuseDelay() { mIsExcused = true; }
+
 protected:
     // Returns when the frame would have been heard, or when the voice stops.
     int32_t writeFrame(AVBuffer& frame) override;
@@ -25,7 +30,10 @@ private:
     const Pacing mPacing;
     utils::AVSleep mSleep;
     std::atomic<bool> mInterrupted{true};
-    int64_t mDeadlineNs = 0;  // when the last frame ended; the writer's own
+    std::atomic<bool> mIsBehind{false};
+    // The writer's own.
+    int64_t mDeadlineNs = 0;  // when the last frame ended
+    bool mIsExcused = false;
 };
 
 }  // namespace com::zq::qxm::player

@@ -217,6 +217,10 @@ void SDL2Voice::pull(std::span<uint8_t> stream) {
     std::ranges::fill(stream, mSilence);
     if (!isStarted()) return;
     mLastPullNs = av_gettime_ns();
+    // A little sound after a silence goes to the end of the buffer, so that no gap comes between it and the
+    // rest.
+    if (mRanDry && mQueuedBytes > 0) stream = stream.last(std::min(mQueuedBytes, stream.size()));
+    mRanDry = mQueuedBytes < stream.size();
     const auto volume = static_cast<int>(std::lround(gain() * SDL_MIX_MAXVOLUME));
     while (!stream.empty() && !mFilledBlocks.empty()) {
         Block& block = mFilledBlocks.front();

@@ -67,6 +67,7 @@ private:
     size_t mBlockNum = 0;
     size_t mQueuedBytes = 0;
     int64_t mLastPullNs = 0;
+    bool mRanDry = true;  // the last buffer ended in silence
 };
 
 }  // namespace com::zq::qxm::player

@@ -2,6 +2,8 @@
 
 #include <SDL.h>
 
+#include <thread>
+
 #include "platform/sdl.h"
 #include "runtime/engine/AVLogger.h"
 
@@ -10,6 +12,7 @@ namespace com::zq::qxm::player {
 namespace {
 
 constexpr char kLogFile[] = "sdl_audio_manager";
+constexpr auto kMaxWaitForClosing = std::chrono::milliseconds(200);
 
 }  // namespace
 
@@ -32,9 +35,13 @@ void SDLAudioManager::terminate() {
 }
 
 SDL_AudioDeviceID SDLAudioManager::open(const SDL_AudioSpec& desired, SDL_AudioSpec* obtained) {
-    std::lock_guard lock(mMutex);
-    if (!init_l()) return 0;
-    const SDL_AudioDeviceID device = SDL_OpenAudioDevice(nullptr, 0, &desired, obtained, 0);
+    std::unique_lock lock(mMutex);
+    const auto attempt = [&] {
+        return init_l() ? SDL_OpenAudioDevice(nullptr, 0, &desired, obtained, 0) : 0;
+    };
+    SDL_AudioDeviceID device = attempt();
+    // Some hardware serves one at a time.
+    if (!device && mClosingDevices > 0 && awaitClosings(lock)) device = attempt();
     if (device) {
         ++mOpenDevices;
     } else {
@@ -44,12 +51,30 @@ SDL_AudioDeviceID SDLAudioManager::open(const SDL_AudioSpec& desired, SDL_AudioS
 }
 
 void SDLAudioManager::close(SDL_AudioDeviceID device) {
-    // Unlocked: a sound server can take more than a second over it, and other players want to start.
-    SDL_PauseAudioDevice(device, 1);
+    SDL_PauseAudioDevice(device, 1);  // waits for a callback that is running
+    std::unique_lock lock(mMutex);
+    ++mClosingDevices;
+    try {
+        std::thread(&SDLAudioManager::finishClosing, this, device).detach();
+        awaitClosings(lock);
+    } catch (const std::system_error&) {
+        lock.unlock();
+        finishClosing(device);
+    }
+}
+
+void SDLAudioManager::finishClosing(SDL_AudioDeviceID device) {
+    platform::attachThreadToSdl();
     SDL_CloseAudioDevice(device);
     std::lock_guard lock(mMutex);
     --mOpenDevices;
+    --mClosingDevices;
     quitIfIdle_l();
+    mClosed.notify_all();
+}
+
+bool SDLAudioManager::awaitClosings(std::unique_lock<std::mutex>& lock) {
+    return mClosed.wait_for(lock, kMaxWaitForClosing, [this] { return mClosingDevices == 0; });
 }
 
 bool SDLAudioManager::init_l() {

@@ -3,6 +3,7 @@
 
 #include <SDL_audio.h>
 
+#include <condition_variable>
 #include <mutex>
 
 namespace com::zq::qxm::player {
@@ -17,17 +18,23 @@ public:
 
     // The default output device, paused; 0 on failure. SDL converts where the hardware has another format.
     SDL_AudioDeviceID open(const SDL_AudioSpec& desired, SDL_AudioSpec* obtained);
-    void close(SDL_AudioDeviceID device);  // the callback isn't called any more when this returns
+    // The callback isn't called any more when this returns. A sound server can take seconds over the rest, or
+    // never answer: that goes on in the background then.
+    void close(SDL_AudioDeviceID device);
 
 private:
     SDLAudioManager() = default;
 
+    void finishClosing(SDL_AudioDeviceID device);
+    bool awaitClosings(std::unique_lock<std::mutex>& lock);
     bool init_l();
     void quitIfIdle_l();
 
     std::mutex mMutex;  // guards the members below
     bool mInited = false;
-    int mOpenDevices = 0;
+    int mOpenDevices = 0;  // with those that are closing
+    int mClosingDevices = 0;
+    std::condition_variable mClosed;
 };
 
 }  // namespace com::zq::qxm::player
