@@ -60,18 +60,23 @@ def status_number(process, name):
     return int(Path(f"/proc/{process.pid}/status").read_text().split(name + ":")[1].split()[0])
 
 
-class Origin(contextlib.ExitStack):
-    def __init__(self, *options):
-        super().__init__()
-        self.process = self.enter_context(running([PROGRAMS / "live-origin", *options, CLIPS], text=True,
-                                                  stdin=subprocess.PIPE, stdout=subprocess.PIPE))
-        self.address = self.process.stdout.readline().strip()
+class Obedient(contextlib.ExitStack):
+    """A program that answers each line with a line."""
 
-    def tell(self, *commands):
-        for command in commands:
-            print(command, file=self.process.stdin, flush=True)
-            answer = self.process.stdout.readline().split()
-        return answer[1:]
+    def __init__(self, command, **options):
+        super().__init__()
+        self.process = self.enter_context(
+            running(command, text=True, stdin=subprocess.PIPE, stdout=subprocess.PIPE, **options))
+
+    def tell(self, command):
+        print(command, file=self.process.stdin, flush=True)
+        return self.process.stdout.readline().split()[1:]
+
+
+class Origin(Obedient):
+    def __init__(self, *options):
+        super().__init__([PROGRAMS / "live-origin", *options, CLIPS])
+        self.address = self.process.stdout.readline().strip()
 
     def first_request(self):
         return float(self.tell("requests")[0])
