@@ -26,6 +26,12 @@ std::unique_lock<std::recursive_mutex> lockSdl() {
     return std::unique_lock(mutex);
 }
 
+std::unique_lock<std::mutex> lockSdlVideo() {
+    static auto& mutex = *new std::mutex;
+    attachThreadToSdl();
+    return std::unique_lock(mutex);
+}
+
 bool startSdlAudio() {
     const auto lock = lockSdl();
     return start(SDL_INIT_AUDIO);
@@ -42,6 +48,7 @@ bool startSdlVideo() {
     if (started) return true;
     // Without a display SDL would otherwise "succeed" with a driver that shows nothing.
     SDL_SetHintWithPriority(SDL_HINT_VIDEODRIVER, "x11", SDL_HINT_OVERRIDE);
+    SDL_SetHint(SDL_HINT_VIDEO_ALLOW_SCREENSAVER, "1");  // that is the host's to decide
     return started = start(SDL_INIT_VIDEO);
 }
 

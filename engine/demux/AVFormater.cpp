@@ -28,8 +28,6 @@ std::vector<std::string> headerLines(const std::string& text) {
     return lines;
 }
 
-int32_t positiveOr(int32_t value, int32_t otherwise) { return value > 0 ? value : otherwise; }
-
 }  // namespace
 
 AVFormater::AVFormater(const NodeContext& context) : AVNode(node::kFormater, kFormater, "AVForm2", context) {}

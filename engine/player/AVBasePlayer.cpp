@@ -12,7 +12,7 @@ namespace {
 constexpr char kLogFile[] = "av_base_player";
 
 // Each lane holds one more. Pictures are large, and the decoder has some ready too.
-constexpr int32_t kQueuedPictures = 2;
+constexpr int32_t kQueuedPictures = 1;
 constexpr int32_t kQueuedAudioFrames = 9;
 
 }  // namespace
@@ -250,7 +250,8 @@ int32_t AVBasePlayer::respondGetIntValue(const Pad& pad, uint32_t key, int32_t d
         case key::kFull:
             return lane(pad->kind()).isFull() ? 0 : -1;
         case key::kEmpty:
-            return lane(pad->kind()).queuedFrames() == 0 ? 0 : -1;
+            return lane(pad->kind()).queuedFrames() > 0 ? -1
+                                                        : inputPad(pad->kind())->getIntValue(key::kEmpty, 0);
         default:
             return AVNode::respondGetIntValue(pad, key, defaultValue);
     }
@@ -266,6 +267,8 @@ int32_t AVBasePlayer::getIntValue(uint32_t key, int32_t defaultValue) {
         }
         case key::kPosition:
             return getCurrentPosition();
+        case key::kNeedsStartPlaySync:  // this node starts both streams together
+            return 0;
         case key::kPlayState:
             return mPaused;
         case key::kQueuedBuffers:

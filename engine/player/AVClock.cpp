@@ -25,7 +25,7 @@ void AVClock::anchor_l(int64_t nowMs) {
 int64_t AVClock::getTime(int64_t nowMs) {
     std::lock_guard lock(mMutex);
     if (!mPosition.isSet) return 0;
-    const int64_t time = std::llround(runningTime_l(nowMs) - mOutputDelayMs * static_cast<double>(mSpeed));
+    const int64_t time = std::llround(runningTime_l(nowMs));
     mPosition.highestMs = std::max(mPosition.highestMs, time);
     return mKind == kNoBack ? mPosition.highestMs : time;
 }
@@ -50,7 +50,6 @@ void AVClock::follow(AVClock& leader, int64_t nowMs) {
     mPosition.followedAtMs = nowMs;
     mSpeed = leader.mSpeed;
     mStartCoefficient = leader.mStartCoefficient;
-    mOutputDelayMs = leader.mOutputDelayMs;
 }
 
 bool AVClock::isFollowing(int64_t withinMs, int64_t nowMs) const {
@@ -101,16 +100,6 @@ void AVClock::setSpeed(float speed, int64_t nowMs) {
 float AVClock::speed() const {
     std::lock_guard lock(mMutex);
     return mSpeed;
-}
-
-void AVClock::setOutputDelay(int32_t delayMs) {
-    std::lock_guard lock(mMutex);
-    mOutputDelayMs = delayMs;
-}
-
-int32_t AVClock::outputDelay() const {
-    std::lock_guard lock(mMutex);
-    return mOutputDelayMs;
 }
 
 void AVClock::setStartCoefficient(float coefficient, int64_t nowMs) {

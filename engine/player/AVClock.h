@@ -12,15 +12,13 @@ namespace com::zq::qxm::player {
 class AVClock : public plinthkit::BaseRef {
 public:
     enum Kind { kNormal, kNoBack };  // the second never falls between two resets
-    static constexpr int32_t kDefaultFrameDurationMs = 30;
 
     explicit AVClock(Kind kind = kNormal) : mKind(kind) {}
 
-    // What is heard or seen now: the time that was set, run on at the speed, less the output delay. 0 until
-    // the clock is set.
+    // What is heard or seen now: the time that was set, run on at the speed. 0 until the clock is set.
     int64_t getTime(int64_t nowMs = av_gettime_ms());
     void setTime(int64_t ptsMs, int64_t nowMs = av_gettime_ms());
-    // Takes over another clock's time, speed and delay. Small differences are the unevenness of a sound
+    // Takes over another clock's time and speed. Small differences are the unevenness of a sound
     // device's blocks: they are evened out, so that pictures paced by this clock keep their distance.
     void follow(AVClock& leader, int64_t nowMs = av_gettime_ms());
     bool isFollowing(int64_t withinMs, int64_t nowMs = av_gettime_ms()) const;
@@ -34,9 +32,6 @@ public:
 
     void setSpeed(float speed, int64_t nowMs = av_gettime_ms());
     float speed() const;
-    // How long the device takes to make heard what it has been given.
-    void setOutputDelay(int32_t delayMs);
-    int32_t outputDelay() const;
     // A further factor on the speed, by which a clock starts slowly instead of being set back.
     void setStartCoefficient(float coefficient, int64_t nowMs = av_gettime_ms());
     float startCoefficient() const;
@@ -59,7 +54,6 @@ private:
     bool mPaused = false;
     float mSpeed = 1;
     float mStartCoefficient = 1;
-    int32_t mOutputDelayMs = 0;
 };
 
 }  // namespace com::zq::qxm::player

@@ -38,6 +38,12 @@ inline int32_t packCode(AVBuffer& buffer) {
     return buffer.kind() == AVBuffer::kControl ? buffer.getIntValue(key::kPackCode, -1) : -1;
 }
 
+// Options say "unset" with 0 or -1.
+template <class Value>
+Value positiveOr(std::type_identity_t<Value> value, Value fallback) {
+    return value > 0 ? value : fallback;
+}
+
 inline float floatValue(AVValue& source, uint32_t key, float defaultValue) {
     float value = 0;
     return source.getFloatValue(key, &value, sizeof value) == 0 ? value : defaultValue;

@@ -52,12 +52,11 @@ int32_t AVOutlet::open() {
 int32_t AVOutlet::start() {
     if (isRunning()) return 0;
     waitForThread();
-    mPauseRequested = mSeekPending = mFastStop = false;
+    mPauseRequested = mSeekPending = false;
     mFirstSeiDelay = mCurrentSeiDelay = 0;
     mClock->reset();
     mClock->resume();
-    const float speed = floatValue(*mPanel, key::kSpeed, 0);
-    setClockSpeed(speed > 0 ? speed : 1);
+    setClockSpeed(positiveOr(floatValue(*mPanel, key::kSpeed, 0), 1.f));
     const int32_t result = AVNode::start();
     if (result == 0) postToBasePlayer(MessageKind::kOutletPrepared);
     return result;
@@ -98,9 +97,6 @@ int32_t AVOutlet::write(AVBuffer* buffer) {
         case pack::kSeek:
             mSeekPending = true;
             mClock->reset();
-            break;
-        case pack::kWillClose:
-            mFastStop = true;
             break;
     }
     return AVNode::write(buffer);

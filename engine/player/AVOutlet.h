@@ -32,7 +32,7 @@ public:
     int32_t start() override;  // also tells the base player that the outlet is prepared
     int32_t stop() override;
     int32_t close() override;
-    int32_t write(AVBuffer* buffer) override;  // pause, resume, seek and the signal; each wakes the thread
+    int32_t write(AVBuffer* buffer) override;  // pause, resume and seek; each wakes the thread
     int64_t getInt64Value(uint32_t key, int64_t defaultValue) override;
 
     int32_t createPads() override;  // the main input pad
@@ -79,7 +79,6 @@ protected:
     // Any thread.
     std::atomic<bool> mPauseRequested{false};
     std::atomic<bool> mSeekPending{false};  // seekComplete() is owed at the next frame of mSerial
-    std::atomic<bool> mFastStop{false};
     std::atomic<float> mSpeed{1};
     std::atomic<int32_t> mDeviceState{kDeviceClosed};
     std::atomic<bool> mDeviceChanged{false};

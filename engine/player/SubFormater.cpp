@@ -289,9 +289,9 @@ int64_t SubFormater::rendering() {
     const bool isDue = cue && cue->ptsMs <= nowMs;
     render(isDue ? cue : nullptr);
     if (!cue) return kLongestSleepMs;
-    const float speed = floatValue(*mPanel, key::kSpeed, 0);
+    const float speed = positiveOr(floatValue(*mPanel, key::kSpeed, 0), 1.f);
     const int64_t changeMs = cue->ptsMs + (isDue ? cue->durationMs : 0) - nowMs;
-    return std::max<int64_t>(static_cast<int64_t>(static_cast<float>(changeMs) / (speed > 0 ? speed : 1)), 1);
+    return std::max<int64_t>(static_cast<int64_t>(static_cast<float>(changeMs) / speed), 1);
 }
 
 void SubFormater::render(const SubtitleTrack::Cue* cue) {

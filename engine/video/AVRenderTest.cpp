@@ -58,8 +58,8 @@ const struct Coding {
      {132, 78, 176}},
 };
 
-OwnedFrame orangePicture(const Coding& coding = kCodings[1]) {
-    OwnedFrame picture(av_frame_alloc());
+FramePtr orangePicture(const Coding& coding = kCodings[1]) {
+    FramePtr picture(av_frame_alloc());
     picture->format = coding.format;
     picture->colorspace = coding.matrix;
     picture->color_range = coding.range;
@@ -132,7 +132,7 @@ TEST_P(WindowRender, ShowsTheStreamsColoursBetweenBlackBars) {
 TEST_P(WindowRender, SurvivesWhatTheHostDoesToItsWindow) {
     TestWindow window(320, 180);
     const auto render = openRender(window);
-    const OwnedFrame picture = orangePicture();
+    const FramePtr picture = orangePicture();
     draw(*render, *picture);
 
     window.erase();

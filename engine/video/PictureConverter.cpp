@@ -80,7 +80,7 @@ bool PictureConverter::scale(const AVFrame& picture, const Target& target, uint8
 const AVFrame* PictureConverter::convert(const AVFrame& picture, const Target& target) {
     if (!mPixels ||
         target != Target{static_cast<AVPixelFormat>(mPixels->format), mPixels->width, mPixels->height}) {
-        mPixels.reset(av_frame_alloc());
+        mPixels = makeFrame();
         if (!mPixels) return nullptr;
         mPixels->format = target.format;
         mPixels->width = target.width;

@@ -1,22 +1,11 @@
 // Turns decoded pictures into pixels for a screen or a host, in the colours that the stream means.
 #pragma once
 
-#include <cstdint>
-#include <memory>
-
-extern "C" {
-#include <libavutil/frame.h>
-#include <libavutil/pixfmt.h>
-}
+#include "engine/demux/LibraryObjects.h"
 
 struct SwsContext;
 
 namespace com::zq::qxm::player {
-
-struct FrameDeleter {
-    void operator()(AVFrame* frame) const { av_frame_free(&frame); }
-};
-using OwnedFrame = std::unique_ptr<AVFrame, FrameDeleter>;
 
 // What the stream says; where it says nothing, BT.709 for high definition and else BT.601.
 AVColorSpace matrixOf(const AVFrame& picture);
@@ -59,7 +48,7 @@ private:
 
     Setup mSetup;
     SwsContext* mContext = nullptr;
-    OwnedFrame mPixels;
+    FramePtr mPixels;
 };
 
 }  // namespace com::zq::qxm::player

@@ -38,7 +38,7 @@ private:
     AVSource& mOutlet;
     const int32_t mConsumerId;
     std::vector<Target> mTargets;
-    const OwnedFrame mShown{av_frame_alloc()};
+    const FramePtr mShown = makeFrame();
 };
 
 }  // namespace com::zq::qxm::player

@@ -16,7 +16,7 @@ constexpr char kLogFile[] = "sdl2_render";
 
 // Surrounds every call of SDL.
 struct SdlCall {
-    const std::unique_lock<std::recursive_mutex> lock = platform::lockSdl();
+    const std::unique_lock<std::mutex> lock = platform::lockSdlVideo();
     const platform::IgnoreX11Errors ignore;
 };
 
@@ -59,6 +59,7 @@ bool SDL2Render::open() {
 }
 
 bool SDL2Render::attach() {
+    const auto startUp = platform::lockSdl();
     const SdlCall call;
     mAttachedSize = mHostWindow.size();
     if (!platform::startSdlVideo()) return false;

@@ -7,6 +7,8 @@ namespace com::zq::qxm {
 namespace {
 
 constexpr int64_t kWaitForOtherStreamMs = 500;
+constexpr int64_t kPicturesInHandMs = 100;
+constexpr int64_t kInterleavingMs = 1000;  // one stream may be sent that far ahead of the other
 constexpr int64_t kLatePictureMs = 200;
 
 bool isOver(int64_t elapsedMs, int64_t limitMs) { return limitMs > 0 && elapsedMs >= limitMs; }
@@ -22,9 +24,10 @@ MotionResult AVStreamPreRenderMotion::check(const PipelineLevels& levels, bool f
         return isOver(nowMs - mBeginMs, mSettings.timeoutMs) ? MotionResult::kTimedOut : MotionResult::kWait;
     }
 
-    // A decoder hands out its first picture early. Sound that started before the second one is there would
-    // stay ahead of the pictures by the decoder's delay.
-    const bool videoReady = !video.isActive || (firstPictureShown && video.hasFrame);
+    // A decoder hands out its first picture early, and reordered pictures come unevenly. At the very edge of
+    // a live stream, sound that started at once would stay ahead of them for good.
+    const bool picturesInHand = video.hasFrame && (video.cachedMs >= kPicturesInHandMs || inputIsDone);
+    const bool videoReady = !video.isActive || (firstPictureShown && picturesInHand);
     const bool audioReady = !audio.isActive || audio.hasFrame;
     const int64_t waitedMs = nowMs - *mFirstFrameMs;
     if (!(videoReady && audioReady) && waitedMs < kWaitForOtherStreamMs) return MotionResult::kWait;
@@ -42,8 +45,8 @@ bool AVStreamBufferingMotion::hasEnough(const PipelineLevels& levels) const {
         return !level.isActive || level.cachedMs >= mSettings.targetMs;
     };
     const auto enoughAlone = [&](const StreamLevel& level) {
-        return level.isActive && level.cachedMs >= mSettings.targetMs + kEnoughAloneMs / 2 &&
-               level.cachedMs >= kEnoughAloneMs;
+        return level.isActive &&
+               level.cachedMs >= std::max(kEnoughAloneMs, mSettings.targetMs + kInterleavingMs);
     };
     const bool videoReached = reached(levels.video) || (mSettings.ignoreVideo && levels.audio.isActive);
     return (reached(levels.audio) && videoReached) || enoughAlone(levels.video) || enoughAlone(levels.audio);

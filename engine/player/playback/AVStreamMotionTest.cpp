@@ -18,15 +18,16 @@ TEST(PreRenderMotion, StartsBothStreamsTogetherButWaitsForNeitherForLong) {
         int64_t thresholdMs, afterMs;
         MotionResult result;
     } cases[] = {
-        {"both are there", {cached(40), cached(23)}, true, 0, 0, kGo},
-        {"the window is still opening", {cached(40), cached(23)}, false, 0, 100, kWait},
+        {"both are there", {cached(120), cached(23)}, true, 0, 0, kGo},
+        {"the window is still opening", {cached(120), cached(23)}, false, 0, 100, kWait},
         {"the second picture is still in the decoder", {kEmpty, cached(200)}, true, 0, 200, kWait},
+        {"the third has not arrived", {cached(0), cached(200)}, true, 0, 200, kWait},
         {"no picture comes", {kEmpty, cached(500)}, false, 0, 500, kGo},
         {"no sound comes", {cached(500), kEmpty}, true, 0, 500, kGo},
         {"sound alone", {kAbsent, cached(23)}, false, 0, 0, kGo},
-        {"too little sound", {cached(40), cached(999)}, true, 1000, 1999, kWait},
-        {"too little sound for too long", {cached(40), cached(999)}, true, 1000, 2000, kGo},
-        {"too little sound is all there is", {cached(40), cached(999), true}, true, 1000, 0, kGo},
+        {"too little sound", {cached(120), cached(999)}, true, 1000, 1999, kWait},
+        {"too little sound for too long", {cached(120), cached(999)}, true, 1000, 2000, kGo},
+        {"too little sound is all there is", {cached(120), cached(999), true}, true, 1000, 0, kGo},
         {"nothing yet", {kEmpty, kEmpty}, false, 0, 9999, kWait},
         {"nothing for too long", {kEmpty, kEmpty}, false, 0, 10000, kTimedOut},
     };

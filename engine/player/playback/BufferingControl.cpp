@@ -18,10 +18,9 @@ constexpr int32_t kSilentDirectBufferingOn = 4;
 
 // Read for each buffering: the host may change them while it plays.
 AVStreamBufferingMotion::Settings readSettings(const AVNode& node) {
-    int64_t targetMs = node.panelInt(option::kBufferingEndMs);
-    if (targetMs <= 0) targetMs = kDefaultTargetMs;
-    const int64_t longestMs = node.panelInt(option::kMaxBufferingDataOfMilliseconds);
-    return {.targetMs = longestMs > 0 ? std::min(targetMs, longestMs) : targetMs,
+    const int64_t targetMs = positiveOr(node.panelInt(option::kBufferingEndMs), kDefaultTargetMs);
+    const int64_t longestMs = positiveOr(node.panelInt(option::kMaxBufferingDataOfMilliseconds), targetMs);
+    return {.targetMs = std::min(targetMs, longestMs),
             .ignoreVideo = node.panelInt(option::kBufferingEndIgnoreVideo) != 0,
             .timeoutMs = node.panelInt(option::kBufferingTimeout)};
 }
@@ -75,9 +74,9 @@ std::optional<int64_t> BufferingControl::checkBufferingEnd(const PipelineLevels&
 std::optional<bool> BufferingControl::requestLoadControlResult() {
     const auto loadControl = mNode.panel().traits().get<AVLoadControl>();
     if (!loadControl) return std::nullopt;
-    const float speed = floatValue(mNode.panel(), key::kSpeed, 0);
-    return loadControl->shouldStartPlayback(mNode.mInputerPad->getInt64Value(key::kCachedMs, 0),
-                                            speed > 0 ? speed : 1, mRebuffering);
+    const float speed = positiveOr(floatValue(mNode.panel(), key::kSpeed, 0), 1.f);
+    return loadControl->shouldStartPlayback(mNode.mInputerPad->getInt64Value(key::kCachedMs, 0), speed,
+                                            mRebuffering);
 }
 
 void BufferingControl::notifyBufferUpdateState(bool start) {

@@ -16,11 +16,6 @@ constexpr int64_t kDefaultKeptMs = 300;
 constexpr int64_t kDefaultLongestSkipCostMs = 3000;
 constexpr int64_t kShortestSkipMs = 100;  // less is the unevenness of the network, and not worth a jump
 
-template <class Value>
-Value positiveOr(std::type_identity_t<Value> value, Value fallback) {
-    return value > 0 ? value : fallback;
-}
-
 }  // namespace
 
 CatchUpSettings CatchUpSettings::read(AVValue& panel) {
