@@ -50,7 +50,7 @@ int32_t AVFormater::start() {
     mInterrupter.reset();
     takeSeek();
     mIsPrepared = mIsSeekable = false;
-    mIsRadioMode = getIntValue(key::kRadioMode, 0) > 0;
+    mIsRadioMode = panelInt(key::kRadioModeWanted) > 0;
     mMaxCachedMs = int64_t{kDefaultCacheSeconds} * 1000;
     mBytesLoaded = mBytesPlayed = 0;
     for (FormaterTrack* track : {&mVideo, &mAudio}) {
@@ -313,6 +313,7 @@ bool AVFormater::isFull() const {
 }
 
 bool AVFormater::hasTrack(int32_t kind) const {
+    if (configInt(kind == kVideo ? option::kForceCloseVideo : option::kForceCloseAudio) != 0) return false;
     return mIsPrepared && (kind == kVideo ? mStreamInfo.hasVideo : kind == kAudio && mStreamInfo.hasAudio);
 }
 

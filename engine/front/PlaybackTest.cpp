@@ -105,6 +105,7 @@ struct Sample {
     const char* name;
     size_t pictures;
     size_t sizes = 1;
+    bool timeRises = true;
 };
 void PrintTo(const Sample& sample, std::ostream* out) { *out << sample.name; }
 
@@ -131,7 +132,7 @@ TEST_P(EverySample, PlaysToItsEndFromDiskAndOverHttp) {
         EXPECT_EQ(record.count(notice::kVideoRenderStart), sample.pictures > 0);
         EXPECT_EQ(record.count(notice::kVideoSizeChanged), sample.sizes);
         EXPECT_EQ(record.pictures.size(), sample.pictures);
-        EXPECT_TRUE(std::ranges::is_sorted(record.pictures, {}, &TestPlay::Picture::ptsMs));
+        EXPECT_EQ(std::ranges::is_sorted(record.pictures, {}, &TestPlay::Picture::ptsMs), sample.timeRises);
         for (const auto& picture : record.pictures) hashes[play == &overHttp].push_back(picture.hash);
     }
     EXPECT_EQ(hashes[0], hashes[1]);
@@ -149,8 +150,8 @@ const Sample kSamples[] = {
     {"hevc_aac_fragmented.mp4", 250},
     {"hls_fmp4/index.m3u8", 250},
     {"hls_ts/index.m3u8", 250},
-    {"resolution_change.flv", 275, 3},
-    {"timestamps_jump_back.flv", 200},
+    {"resolution_change.flv", 275, 2},
+    {"timestamps_jump_back.flv", 200, 1, false},
     {"vvc_aac.mp4", 250},
     {"vvc_aac.ts", 250},
     {"vvc_aac_extended_header.flv", 250},

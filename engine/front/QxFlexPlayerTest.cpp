@@ -246,6 +246,8 @@ TEST(Facade, ATrackCanBeLeftOut) {
         TestPlay play(origin.url("/file/short.flv"), {{c.option, 1}});
         ASSERT_TRUE(play.start().await(kPlayCompleted));
         EXPECT_THAT(play.record().order({kVideoRenderStart, kAudioRenderStart}), ElementsAre(c.notice));
+        EXPECT_EQ(play->getQuery().getDynamicInt(IntDynamicKey(option::kVideoTrackEnableOption), -1),
+                  c.notice == kVideoRenderStart);
     }
 }
 

@@ -198,7 +198,6 @@ PipelineBuilder::Check PipelineBuilder::checkDecoder(int32_t stream) {
     if (!mPanel->config().getIntValue(isVideo ? option::kForceCloseVideo : option::kForceCloseAudio, 0)) {
         return Check::kCreate;
     }
-    mNodes.setInt(node::kFormater, streamKey(key::kHasTrack, stream), 0);
     AV_LOG(2, &mPlayer, "build ppl: force close %s chain", isVideo ? "video" : "audio");
     return Check::kSkip;
 }
