@@ -1,7 +1,8 @@
 #include "codec/vvc/decode/picture.h"
 
+#include <sys/mman.h>
+
 #include <algorithm>
-#include <cstring>
 #include <new>
 
 #include "codec/vvc/api/log.h"
@@ -18,6 +19,19 @@ int stride_for(int width, int margin) {
 
 int motion_rows(const vvrix_geometry& geometry, int ctb_rows) { return ctb_rows * geometry.ctb_size / 8; }
 
+// Huge pages take a fraction of the faults, and motion compensation misses the TLB far less often. They may
+// cost up to twice the memory. Returns the start of size zeroed bytes, or null.
+uint8_t* allocate_buffer(QX_ARRAY<uint8_t>* buffer, size_t size) {
+    constexpr size_t kHugePage = 2 << 20;
+    if (size < kHugePage / 2) return buffer->reserve(size, "frame") ? buffer->data() : nullptr;
+    size = (size + kHugePage - 1) & -kHugePage;
+    if (!buffer->reserve(size + kHugePage, "frame")) return nullptr;
+    uint8_t* const start = buffer->data() + (-reinterpret_cast<uintptr_t>(buffer->data()) & (kHugePage - 1));
+    madvise(start, size, MADV_HUGEPAGE);
+    return start;
+}
+
+// The planes with their margins, then the motion field.
 std::unique_ptr<vvrix_picture> allocate_picture(const vvrix_geometry& geometry) {
     std::unique_ptr<vvrix_picture> picture(new (std::nothrow) vvrix_picture());
     if (!picture || !picture->progress.allocate(1)) return nullptr;
@@ -30,18 +44,18 @@ std::unique_ptr<vvrix_picture> allocate_picture(const vvrix_geometry& geometry) 
         origin[c] = size + margin * stride + kCacheLine;
         size += ((geometry.pic_height >> shift) + 2 * margin + 2) * stride;
     }
-    if (!picture->frame_buffer.reserve(size, "frame")) {
+    picture->temporal_motion_stride = geometry.pic_width_in_ctbs * geometry.ctb_size / 8;
+    const size_t entries =
+        picture->temporal_motion_stride * motion_rows(geometry, geometry.pic_height_in_ctbs);
+    uint8_t* const start =
+        allocate_buffer(&picture->frame_buffer, size + entries * sizeof(vvrix_temporal_motion));
+    if (!start) {
         vvrix_log("vvrix_frame", VVRIX_LOG_ERROR, "malloc frame buffer error\n");
         return nullptr;
     }
-    for (int c = 0; c < 3; ++c) picture->plane[c] = picture->frame_buffer.data() + origin[c];
-
-    picture->temporal_motion_stride = geometry.pic_width_in_ctbs * geometry.ctb_size / 8;
-    if (!picture->motion_buffer.reserve(
-            picture->temporal_motion_stride * motion_rows(geometry, geometry.pic_height_in_ctbs), "motion")) {
-        vvrix_log("vvrix_frame", VVRIX_LOG_ERROR, "malloc frame info buffer error\n");
-        return nullptr;
-    }
+    for (int c = 0; c < 3; ++c) picture->plane[c] = start + origin[c];
+    picture->sample_memory = {start, size};
+    picture->motion_memory = {reinterpret_cast<vvrix_temporal_motion*>(start + size), entries};
     return picture;
 }
 
@@ -57,7 +71,7 @@ vvrix_picture_ref vvrix_new_picture(vvrix_frame_pool* pool, const vvrix_geometry
         return {};
     }
     picture->is_reference = is_reference;
-    picture->temporal_motion_field = is_reference ? picture->motion_buffer.data() : nullptr;
+    picture->temporal_motion_field = is_reference ? picture->motion_memory.data() : nullptr;
     picture->progress.restart();
     picture->decode_time_us = 0;
     picture->is_damaged = false;
@@ -68,15 +82,14 @@ vvrix_picture_ref vvrix_new_picture(vvrix_frame_pool* pool, const vvrix_geometry
 vvrix_picture_ref vvrix_new_grey_picture(vvrix_frame_pool* pool, const vvrix_geometry& geometry) {
     vvrix_picture_ref picture = vvrix_new_picture(pool, geometry, true);
     if (!picture) return {};
-    memset(picture->frame_buffer.data(), 128, picture->frame_buffer.capacity());
+    std::ranges::fill(picture->sample_memory, 128);
     vvrix_finish_picture(picture.get(), 0);
     return picture;
 }
 
 void vvrix_finish_picture(vvrix_picture* picture, int decoded_ctb_rows) {
-    if (vvrix_temporal_motion* field = picture->temporal_motion_field) {
-        const int first = motion_rows(picture->geometry, decoded_ctb_rows) * picture->temporal_motion_stride;
-        std::fill(field + first, field + picture->motion_buffer.capacity(), vvrix_temporal_motion{});
-    }
+    const int first = motion_rows(picture->geometry, decoded_ctb_rows) * picture->temporal_motion_stride;
+    if (picture->is_reference)
+        std::ranges::fill(picture->motion_memory.subspan(first), vvrix_temporal_motion{});
     picture->progress.finish();
 }

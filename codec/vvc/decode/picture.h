@@ -4,6 +4,7 @@
 #include <atomic>
 #include <compare>
 #include <cstdint>
+#include <span>
 
 #include "codec/common/memory.h"
 #include "codec/common/pool.h"
@@ -80,7 +81,8 @@ struct vvrix_picture : POOLED<vvrix_picture> {
     vvrix_frame_desc desc;
 
     QX_ARRAY<uint8_t> frame_buffer;
-    QX_ARRAY<vvrix_temporal_motion> motion_buffer;
+    std::span<uint8_t> sample_memory;  // in frame_buffer, like the next
+    std::span<vvrix_temporal_motion> motion_memory;
 };
 
 using vvrix_picture_ref = POOL_REF<vvrix_picture>;

@@ -1,0 +1,380 @@
+// The decoder as its callers see it: keys, output order, failures, dropping, the life of frames.
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <atomic>
+#include <numeric>
+#include <thread>
+
+#include "codec/vvc/api/log.h"
+#include "codec/vvc/syntax/nal.h"
+#include "codec/vvc/test_support.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace {
+
+constexpr char kLowDelay[] = "102_b_lowdelay";             // 9 pictures in output order
+constexpr char kHierarchy[] = "104_b_random_access";       // 17 pictures in groups of 8
+constexpr char kSomeUnused[] = "237_poc_wrap";             // 67 pictures, of which 4 are no references
+constexpr char kManySlices[] = "201_tiles_raster_slices";  // 9 pictures of 3 slices
+
+using packet_list = std::vector<byte_string>;
+
+packet_list packets_of(const std::string& name) {
+    const byte_string stream = read_test_file(name + ".vvc");
+    packet_list packets;
+    for (const auto unit : vvrix_access_units(stream)) packets.emplace_back(unit.begin(), unit.end());
+    return packets;
+}
+
+// Calls edit on each slice NAL unit of a packet, with its number. An emptied one is left out.
+byte_string edit_slices(const byte_string& packet,
+                        const std::function<void(byte_string* unit, int index)>& edit) {
+    std::vector<std::span<const uint8_t>> units;
+    vvrix_split_nal_units(packet, &units);
+    byte_string edited;
+    int index = 0;
+    for (const auto span : units) {
+        byte_string unit(span.begin(), span.end());
+        if (vvrix_nal_is_slice(vvrix_nal_header(unit.data()).type)) edit(&unit, index++);
+        if (!unit.empty()) edited.insert(edited.end(), {0, 0, 1});
+        edited.insert(edited.end(), unit.begin(), unit.end());
+    }
+    return edited;
+}
+
+byte_string cut_short(const byte_string& packet) {
+    return edit_slices(packet, [](byte_string* unit, int) { unit->resize(unit->size() - 3); });
+}
+
+std::vector<int> sequence(int count) {
+    std::vector<int> numbers(count);
+    std::iota(numbers.begin(), numbers.end(), 0);
+    return numbers;
+}
+
+// A decoder with a record of what its synchronous calls gave.
+struct session {
+    explicit session(vvrix_settings settings = {}) : decoder(vvrix_make_decoder(settings)) {}
+
+    int64_t value(const char* key, int plane = 0) const {
+        return vvrixdec_get_frame_integer_info(frame.get(), key, plane);
+    }
+
+    int decode(std::span<const uint8_t> data) {
+        vvrix_fill_packet(packet.get(), data, sent);
+        sent += !data.empty();
+        const int result = vvrixdec_decode(decoder.get(), packet.get(), frame.get());
+        failures += result != VVRIXDEC_OK;
+        if (value("got_frame")) {
+            pocs.push_back(static_cast<int>(value("poc")));
+            md5s.push_back(md5_of(frame.get()));
+        }
+        return result;
+    }
+    session& feed(const packet_list& packets) {
+        for (const byte_string& data : packets) decode(data);
+        return *this;
+    }
+    session& drain() {
+        while (decode({}) != VVRIXDEC_OK || value("got_frame")) {
+        }
+        return *this;
+    }
+
+    log_capture log{VVRIX_LOG_INFO};
+    vvrix_handle_ptr decoder;
+    const vvrix_packet_ptr packet{vvrixdec_alloc_packet()};
+    const vvrix_frame_ptr frame{vvrixdec_alloc_frame()};
+    int sent = 0, failures = 0;
+    std::vector<int> pocs;
+    std::vector<std::string> md5s;
+};
+
+std::vector<std::string> md5s_of(const packet_list& packets) { return session().feed(packets).drain().md5s; }
+
+TEST(VvcRecords, CreationBringsParametersIntoRange) {
+    const struct {
+        vvrix_settings given;
+        const char* printed;
+    } cases[] = {
+        {{{"threads", 4}}, "max_parallel_frames 8, max_threads 4, threads 4, parallel_frames 8, wpp_mode 2"},
+        {{{"threads", 0}, {"max_threads", 0}},
+         "max_parallel_frames 1, max_threads 1, threads 1, parallel_frames 1"},
+        {{{"threads", 40}, {"max_threads", 64}, {"parallel_frames", 12}},
+         "max_threads 32, threads 32, parallel_frames 8"},
+        {{{"wpp_mode", 4}}, "wpp_mode 0"},
+        {{{"advanced_simd", 7}, {"hardware_buffer", 1}}, "advanced_simd 1, hardware_buffer 0"},
+        {{{"threads", 2}, {"only_first_frame", 1}, {"thread_reduce", 5}},
+         "parallel_frames 1, wpp_mode 2, output_method 1, md5_check 0, thread_reduce 1, fpp_less_sync 1"},
+        {{{"thread_reduce", 1}}, "thread_reduce 0"},
+    };
+    for (const auto& c : cases) {
+        log_capture log(VVRIX_LOG_INFO);
+        const vvrix_param_ptr param = vvrix_make_param(c.given);
+        EXPECT_TRUE(vvrix_handle_ptr(vvrixdec_create(param.get())));
+        vvrixdec_print_param(param.get());
+        EXPECT_THAT(log.text(), HasSubstr(c.printed));
+    }
+}
+
+TEST(VvcRecords, TakeOnlyExactKeysAndPlanes) {
+    const vvrix_param_ptr param = vvrix_make_param({});
+    for (const char* key : {"thread", "threads ", "", static_cast<const char*>(nullptr)})
+        EXPECT_EQ(vvrixdec_set_param_integer_info(param.get(), key, 2), -1);
+    EXPECT_EQ(vvrixdec_set_param_integer_info(nullptr, "threads", 2), -1);
+
+    session s;
+    EXPECT_EQ(s.value("color_space"), 2);
+    vvrixdec_set_packet_integer_info(s.packet.get(), "opt", int64_t{1} << 40);
+    s.feed(packets_of("210_odd_size_window")).drain();
+    EXPECT_THAT((std::vector{s.value("width", 2), s.value("width", 3), s.value("height"),
+                             s.value("stride", 1), s.value("opt"), s.value("pix_fmt")}),
+                ElementsAre(206, 0, 118, 103, int64_t{1} << 40, 1));
+    EXPECT_EQ(vvrixdec_get_frame_pointer_info(s.frame.get(), "data", -1), nullptr);
+}
+
+TEST(VvcLog, NamesTagAndLevelAndKeepsToTheThreshold) {
+    log_capture log(VVRIX_LOG_WARNING);
+    vvrix_log("ref", 20, "%d\n", 7);
+    vvrix_log("ref", VVRIX_LOG_INFO, "dropped\n");
+    vvrix_log(nullptr, VVRIX_LOG_ERROR, "%2000s", "cut");
+    EXPECT_EQ(log.text(), "ref  [warning]: 7\n" + std::string(1023, ' '));
+}
+
+TEST(VvcAccessUnits, EndWhereTheNextPictureBegins) {
+    enum {
+        kTrail = 0,
+        kWithHeader = 0x100,
+        kSps = 15,
+        kAps = 17,
+        kSuffixAps = 18,
+        kPh = 19,
+        kAud = 20,
+        kEos = 21
+    };
+    const struct {
+        std::vector<int> units;
+        int first, count;
+    } cases[] = {
+        {{kSps, kWithHeader, kWithHeader}, 0, 2},
+        {{kAud, kPh, kTrail, kTrail, kPh, kTrail}, 1, 3},
+        {{kPh, kTrail, kAps, kTrail, kAps, kPh, kTrail}, 0, 4},
+        {{kWithHeader, kSuffixAps, kAps, kWithHeader}, 0, 2},
+        {{kWithHeader, kEos, kSps}, 0, 1},
+        {{kEos, kSps, kWithHeader}, 0, 1},
+        {{kAud, kAud}, 2, 0},
+    };
+    for (const auto& c : cases) {
+        constexpr int kUnitSize = 6;
+        byte_string stream;
+        for (const int unit : c.units)
+            stream.insert(stream.end(),
+                          {0, 0, 1, 0, uint8_t(unit << 3 | 1), uint8_t(unit & kWithHeader ? 0xC0 : 0x40)});
+        int length = -1;
+        EXPECT_EQ(vvrix_get_next_access_unit(stream.data(), std::ssize(stream), &length),
+                  kUnitSize * c.first);
+        EXPECT_EQ(length, kUnitSize * c.count) << testing::PrintToString(c.units);
+    }
+}
+
+TEST(VvcOutput, EveryMethodButTheImmediateOneKeepsTheOrder) {
+    for (const char* name : {kHierarchy, "214_idr_with_leading", "216_end_of_sequence_cra"}) {
+        const packet_list packets = packets_of(name);
+        const std::vector<std::string> expected = md5s_of(packets);
+        for (const int method : {0, 2, 5})
+            EXPECT_EQ(session({{"output_method", method}, {"threads", 3}}).feed(packets).drain().md5s,
+                      expected)
+                << name << method;
+        session immediate({{"output_method", 3}});
+        EXPECT_EQ(immediate.feed(packets).md5s.size(), expected.size()) << name;
+    }
+}
+
+TEST(VvcOutput, WaitingForEachFrameTakesTheLagOfThreadsAway) {
+    session s({{"threads", 4}});
+    vvrixdec_set_packet_integer_info(s.packet.get(), "wait_frame", 1);
+    EXPECT_EQ(s.feed(packets_of(kLowDelay)).pocs, sequence(9));
+    EXPECT_EQ(s.value("pts"), 8);
+}
+
+TEST(VvcOutput, StatusCountsThePicturesThatFollow) {
+    session s({{"output_method", 0}});
+    EXPECT_EQ(vvrixdec_dump_video_info(s.decoder.get(), s.frame.get()), VVRIXDEC_ERROR);
+    s.feed(packets_of(kHierarchy));
+    const vvrix_frame_ptr status(vvrixdec_alloc_frame());
+    EXPECT_EQ(vvrixdec_dump_video_info(s.decoder.get(), status.get()), VVRIXDEC_OK);
+    EXPECT_EQ(vvrixdec_dump_decoding_status(s.decoder.get(), status.get()), VVRIXDEC_OK);
+    EXPECT_EQ(vvrixdec_get_frame_integer_info(status.get(), "width", 0), 208);
+    for (const char* key : {"decodable_frame_num", "finished_frame_num"})
+        EXPECT_EQ(vvrixdec_get_frame_integer_info(status.get(), key, 0), 17 - std::ssize(s.pocs));
+}
+
+TEST(VvcDropping, SkipsOnlyWhatNothingNeeds) {
+    const packet_list packets = packets_of(kSomeUnused);
+    const std::vector<std::string> all = md5s_of(packets);
+    const auto count_kept = [&](int drop_frame, double drop_rate) {
+        session s;
+        vvrixdec_set_packet_integer_info(s.packet.get(), "drop_frame", drop_frame);
+        vvrixdec_set_packet_float_info(s.packet.get(), "drop_rate", drop_rate);
+        EXPECT_THAT(s.feed(packets).drain().md5s, testing::IsSubsetOf(all));
+        EXPECT_EQ(s.failures, 0);
+        return s.md5s.size();
+    };
+    EXPECT_EQ(count_kept(1, 0), 63);
+    EXPECT_EQ(count_kept(0, 1), 63);
+    EXPECT_THAT(count_kept(0, 0.03), testing::AnyOf(65, 66));
+}
+
+TEST(VvcDropping, ShortcutsChangeOnlyPicturesThatNothingNeeds) {
+    const packet_list packets = packets_of(kSomeUnused);
+    const std::vector<std::string> exact = md5s_of(packets);
+    for (const int simp : {3 << 3, 6 << 3, 3 << 12}) {
+        session s;
+        vvrixdec_set_packet_integer_info(s.packet.get(), "simp", simp);
+        ASSERT_EQ(s.feed(packets).drain().md5s.size(), exact.size());
+        int changed = 0;
+        for (size_t i = 0; i < exact.size(); ++i) changed += s.md5s[i] != exact[i];
+        EXPECT_LE(changed, 4) << simp;
+        EXPECT_TRUE(changed > 0 || simp >> 12) << simp;
+    }
+}
+
+TEST(VvcFailures, CostNoPictureAndNoSlot) {
+    const packet_list good = packets_of(kLowDelay);
+    const std::vector<std::string> expected = md5s_of(good);
+    for (const int threads : {1, 4}) {
+        packet_list packets = good;
+        packets[4] = cut_short(packets[4]);
+        session s({{"threads", threads}});
+        EXPECT_EQ(s.feed(packets).drain().pocs, sequence(9));
+        EXPECT_EQ(s.failures, 1);
+
+        s.feed(packet_list(40, cut_short(good[0]))).feed(good).drain();
+        EXPECT_EQ(s.failures, 41);
+        EXPECT_EQ(std::vector(s.md5s.end() - 9, s.md5s.end()), expected);
+    }
+}
+
+TEST(VvcFailures, SlicesMustMakeUpOnePicture) {
+    const packet_list packets = packets_of(kManySlices);
+    const auto without = [&](int lost) {
+        return edit_slices(packets[0], [lost](byte_string* unit, int index) {
+            if (index == lost) unit->clear();
+        });
+    };
+    const auto joined = [](byte_string first, const byte_string& second) {
+        first.insert(first.end(), second.begin(), second.end());
+        return first;
+    };
+    const struct {
+        byte_string packet;
+        const char* message;
+    } cases[] = {
+        {without(0), "sh_slice_address invalid"},
+        {without(1), "sh_slice_address invalid"},
+        {without(2), "lacks its slices"},
+        {joined(packets[0], packets[1]), "more than one picture"},
+        {packets[1], "The first frame is not I frame."},
+        {{0, 0, 1, 0, 0, 1, 0x40, 1}, "nal data is empty"},
+    };
+    for (const auto& c : cases) {
+        session s;
+        if (c.packet == packets[1]) {
+            s.decode(packets[0]);
+            vvrixdec_flush(s.decoder.get(), 1);
+        }
+        EXPECT_EQ(s.decode(c.packet), VVRIXDEC_ERROR);
+        EXPECT_EQ(s.value("got_frame"), 0);
+        EXPECT_THAT(s.log.text(), HasSubstr(c.message));
+    }
+}
+
+TEST(VvcFailures, TheHashCheckFindsPicturesWithWrongReferences) {
+    packet_list packets = packets_of(kLowDelay);
+    {
+        session s({{"md5_check", 1}});
+        EXPECT_EQ(s.feed(packets).failures, 0);
+        EXPECT_THAT(s.log.text(), HasSubstr("[OK]"));
+    }
+    packets.erase(packets.begin() + 3);
+    session s({{"md5_check", 1}});
+    EXPECT_EQ(s.feed(packets).drain().pocs.size(), 8);
+    EXPECT_GT(s.failures, 0);
+    EXPECT_THAT(s.log.text(), testing::AllOf(HasSubstr("use alter picture"), HasSubstr("[Mismatched]")));
+}
+
+TEST(VvcAsynchronous, FramesOutliveFlushAndDecoder) {
+    const packet_list packets = packets_of(kLowDelay);
+    const std::vector<std::string> expected = md5s_of(packets);
+    session s;
+    EXPECT_EQ(vvrixdec_get_frame(s.decoder.get(), s.frame.get()), VVRIXDEC_TRY_AGAIN);
+    for (int i = 0; i < 6; ++i) {
+        vvrix_fill_packet(s.packet.get(), packets[i], i);
+        EXPECT_EQ(vvrixdec_send_packet(s.decoder.get(), s.packet.get()),
+                  i < 5 ? VVRIXDEC_OK : VVRIXDEC_TRY_AGAIN);
+    }
+    const vvrix_frame_ptr held(vvrixdec_alloc_frame());
+    ASSERT_EQ(vvrixdec_get_frame(s.decoder.get(), held.get()), VVRIXDEC_OK);
+    vvrixdec_flush_keep_buffer(s.decoder.get());
+    s.feed(packets_of(kHierarchy)).decoder.reset();
+    EXPECT_EQ(md5_of(held.get()), expected[0]);
+    EXPECT_EQ(vvrixdec_return_frame(nullptr, held.get()), VVRIXDEC_OK);
+    EXPECT_EQ(vvrixdec_return_frame(nullptr, held.get()), VVRIXDEC_ERROR);
+}
+
+TEST(VvcAsynchronous, OneThreadSendsWhileAnotherGets) {
+    const packet_list packets = packets_of(kHierarchy);
+    const std::vector<std::string> expected = md5s_of(packets);
+    session s({{"threads", 3}});
+    std::jthread sender([&] {
+        for (const byte_string& data : packets) {
+            vvrix_fill_packet(s.packet.get(), data, 0);
+            while (vvrixdec_send_packet(s.decoder.get(), s.packet.get()) == VVRIXDEC_TRY_AGAIN)
+                std::this_thread::yield();
+        }
+        vvrixdec_flush(s.decoder.get(), 0);
+        EXPECT_EQ(vvrixdec_send_packet(s.decoder.get(), s.packet.get()), VVRIXDEC_END);
+    });
+    for (int result; (result = vvrixdec_get_frame(s.decoder.get(), s.frame.get())) != VVRIXDEC_END;
+         std::this_thread::yield())
+        if (result == VVRIXDEC_OK) s.md5s.push_back(md5_of(s.frame.get()));
+    EXPECT_EQ(s.md5s, expected);
+}
+
+TEST(VvcThreads, CanBeReconfiguredAndFlushedWhileTheyWork) {
+    const packet_list packets = packets_of("203_wpp");
+    const std::vector<std::string> expected = md5s_of(packets);
+    session s({{"threads", 4}});
+    for (size_t stop = 0; stop < packets.size(); stop += 2) {
+        s.feed({packets.begin(), packets.begin() + stop});
+        vvrixdec_flush(s.decoder.get(), 1);
+    }
+    s.md5s.clear();
+    for (const byte_string& data : packets) {
+        const vvrix_param_ptr param = vvrix_make_param({{"max_threads", 4}, {"threads", s.sent % 2 ? 1 : 4}});
+        EXPECT_EQ(vvrixdec_reconfig(s.decoder.get(), param.get()), VVRIXDEC_OK);
+        s.decode(data);
+    }
+    EXPECT_EQ(s.drain().md5s, expected);
+
+    const vvrix_param_ptr other = vvrix_make_param({{"threads", 5}});
+    EXPECT_EQ(vvrixdec_reconfig(s.decoder.get(), other.get()), VVRIXDEC_ERROR);
+    std::jthread([&] { EXPECT_EQ(vvrixdec_reconfig(s.decoder.get(), other.get()), VVRIXDEC_OK); });
+}
+
+TEST(VvcThreads, CallTheirHooks) {
+    log_capture log;
+    std::atomic<int> calls = 0;
+    void (*count)(void*) = [](void* counter) { ++*static_cast<std::atomic<int>*>(counter); };
+    const vvrix_param_ptr param = vvrix_make_param({{"threads", 2}, {"max_threads", 3}});
+    vvrixdec_set_param_pointer_info(param.get(), "thread_attr_arg", &calls);
+    for (const char* key : {"thread_attr_create", "thread_attr_destroy"})
+        vvrixdec_set_param_pointer_info(param.get(), key, reinterpret_cast<void*>(count));
+    vvrixdec_destroy(vvrixdec_create(param.get()));
+    EXPECT_EQ(calls, 6);
+}
+
+}  // namespace
