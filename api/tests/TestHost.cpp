@@ -26,6 +26,7 @@ public:
     void onVideoSizeChanged(Orvane* p, int32_t width, int32_t height) override {
         note(p, "size", width, height);
     }
+    void onAudioRenderStall(Orvane* p, int64_t ms) override { note(p, "gap in the sound", ms); }
     void onStallStart(Orvane* p) override { note(p, "stall start"); }
     void onStallEnd(Orvane* p) override { note(p, "stall end"); }
     void onRetryExhausted(Orvane* p, int32_t code, const char* reason) override {

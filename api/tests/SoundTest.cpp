@@ -1,0 +1,175 @@
+// What a listener hears of a live stream, through SDL's disk driver.
+#include <gmock/gmock.h>
+
+#include <csignal>
+#include <thread>
+
+#include "api/OrvaneImpl.h"
+#include "api/tests/TestHost.h"
+#include "engine/audio/TestSound.h"
+#include "tests/support/TemporaryFolder.h"
+
+namespace tesselplayer::orvane {
+namespace {
+
+using namespace testing;
+namespace sound = com::zq::qxm::test;
+using com::zq::qxm::AudioFormat;
+
+constexpr AudioFormat kStereo = sound::kPcmStereo;
+constexpr AudioFormat kMono{AV_SAMPLE_FMT_S16, 22050, 1};
+
+// Whole seconds of the tone as PCM tags of 20 ms.
+void appendTone(test::FlvFile& file, const AudioFormat& format, int seconds,
+                double amplitude = sound::kToneAmplitude) {
+    constexpr int kTagMs = 20;
+    constexpr char kPcm44kStereo = 0x3F, kPcm22kMono = 0x3A;
+    sound::Tone tone{
+        .format = format, .frameSamples = format.sampleRate * kTagMs / 1000, .amplitude = amplitude};
+    for (int i = 0; i < seconds * 1000 / kTagMs; ++i) {
+        const sound::Frame frame = tone.next();
+        std::string body(1, format == kStereo ? kPcm44kStereo : kPcm22kMono);
+        body.append(reinterpret_cast<const char*>(audioFrameOf(*frame)->data[0]),
+                    tone.frameSamples * format.bytesPerSampleFrame());
+        file.tags.push_back({test::FlvTag::kAudio, static_cast<int64_t>(file.tags.size()) * kTagMs, body});
+    }
+}
+
+class Sound : public PlayerTest {
+protected:
+    Sound() {
+        setenv("SDL_AUDIODRIVER", "disk", 1);
+        setenv("SDL_DISKAUDIOFILE", mRecording.c_str(), 1);
+    }
+    ~Sound() override { release(); }
+
+    void playTone(const std::string& settings = "{}", double amplitude = sound::kToneAmplitude) {
+        test::FlvFile file;
+        appendTone(file, kStereo, 4, amplitude);
+        play(file, settings);
+    }
+    void play(const test::FlvFile& file, const std::string& settings = "{}") {
+        origin.addFile("tone.flv", file.bytes());
+        playSample(settings, "tone.flv");
+    }
+
+    // Neither the file nor the properties announce a change.
+    template <class Condition>
+    static bool eventually(Condition condition) {
+        const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(60);
+        while (!condition()) {
+            if (std::chrono::steady_clock::now() > deadline) return false;
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        }
+        return true;
+    }
+
+    // Waits until the last fifth of a second is the unbroken tone at that level.
+    AssertionResult hear(double peak, const AudioFormat& format = kStereo) {
+        sound::Sound last;
+        const bool isHeard = eventually([&] {
+            const std::string bytes = test::readFile(mRecording);
+            const size_t count = format.sampleRate / 5 * format.channels, total = bytes.size() / 4 * 2;
+            if (total < count) return false;
+            last = {.sampleRate = format.sampleRate, .samples = {}};
+            last.append({reinterpret_cast<const int16_t*>(bytes.data()) + total - count, count},
+                        format.channels);
+            if (peak == 0) return last.peak() == 0;
+            return std::abs(last.peak() - peak) < 0.01 && std::abs(last.hertz() - sound::kToneHz) < 10;
+        });
+        return isHeard ? AssertionSuccess()
+                       : AssertionFailure() << last.peak() << " at " << last.hertz() << " Hz";
+    }
+    bool levelBecomes(int32_t db) {
+        return eventually([&] { return player->getIntProperty("SarnexKeyGetVoiceDB", 1) == db; });
+    }
+
+    const test::TemporaryFolder mFolder;
+    const std::string mRecording = mFolder.path() / "sound";
+};
+
+TEST_F(Sound, FollowsVolumeMuteAndPause) {
+    playTone(R"({"StreamVoiceDBEnable": 1})");
+    ASSERT_TRUE(hear(0.5));
+    EXPECT_TRUE(levelBecomes(-9));
+    player->setPlayerVolume(0.5);
+    EXPECT_TRUE(hear(0.25));
+    player->setMute(true);
+    EXPECT_TRUE(hear(0));
+    player->setPlayerVolume(1.5);
+    player->setMute(false);
+    EXPECT_TRUE(hear(0.5));
+    player->pause();
+    EXPECT_TRUE(hear(0));
+    player->play();
+    EXPECT_TRUE(hear(0.5));
+    EXPECT_THAT(journal->lines("audio"), ElementsAre("audio true"));
+}
+
+TEST_F(Sound, SoftGainLiftsAndClips) {
+    player->setProperty("SarnexKeySetAudioSoftGainEnable", 1);
+    player->setProperty("SarnexKeySetAudioSoftGain", 150);
+    playTone();
+    ASSERT_TRUE(hear(0.75));
+    player->setProperty("SarnexKeySetAudioSoftGain", 400);
+    EXPECT_TRUE(hear(1));
+}
+
+TEST_F(Sound, GoesOnWhenAnObserverJoins) {
+    playTone();
+    ASSERT_TRUE(hear(0.5));
+    player->enableAudioFrameObserver(true, true, OrvaneAudioBufferTypeByteArray);
+    EXPECT_TRUE(await({"device 44100 2 8", "sound 32 true 882 3528"}));
+    player->setPlayerVolume(0.5);
+    EXPECT_TRUE(hear(0.25));
+}
+
+TEST_F(Sound, SilenceIsMeasuredAndReported) {
+    playTone(R"({"StreamVoiceDBEnable": 1, "CheckSilenceInterval": 10})", 0);
+    EXPECT_TRUE(levelBecomes(-91));
+    EXPECT_TRUE(eventually([&] {
+        bool isCounted = false;
+        onPlayerThread(
+            [&](PlayerContext& context) { isCounted = context.bundle()->interval.silenceDetectedCount > 0; });
+        return isCounted;
+    }));
+}
+
+TEST_F(Sound, KeepsItsPitchThroughAChangeOfFormat) {
+    test::FlvFile file;
+    appendTone(file, kStereo, 2);
+    appendTone(file, kMono, 30, 0.3);
+    play(file);
+    EXPECT_TRUE(hear(0.3, kMono));
+    EXPECT_THAT(journal->lines("error"), IsEmpty());
+}
+
+TEST_F(Sound, AGapIsReportedWhenTheSoundReturns) {
+    playTone();
+    ASSERT_TRUE(hear(0.5));
+    origin.setPace(0);
+    ASSERT_TRUE(await({"stall start"}));
+    origin.setPace(1);
+    EXPECT_TRUE(await({"gap in the sound"}));
+    EXPECT_TRUE(hear(0.5));
+}
+
+TEST_F(Sound, WithoutADeviceThePicturesGoOn) {
+    setenv("SDL_AUDIODRIVER", "none", 1);
+    playSample();
+    EXPECT_TRUE(await({"audio true", "picture", "picture"}));
+    EXPECT_THAT(journal->lines("error"), IsEmpty());
+}
+
+TEST_F(Sound, LeavesTheHostItsSignals) {
+    playTone();
+    ASSERT_TRUE(await({"audio true"}));
+    for (const int number : {SIGINT, SIGTERM}) {
+        struct sigaction action {};
+        sigaction(number, nullptr, &action);
+        EXPECT_TRUE(action.sa_handler == SIG_DFL || action.sa_handler == SIG_IGN);
+    }
+}
+
+}  // namespace
+}  // namespace tesselplayer::orvane
