@@ -45,6 +45,10 @@ RenderController::Decision RenderController::decide(int64_t pts, bool nextIsRead
     return finish(drops ? Decision::kDrop : Decision::kShow, pts, nowMs);
 }
 
+bool RenderController::awaitsOtherJump(int64_t nowMs) const {
+    return mRun.apartSinceMs && nowMs - *mRun.apartSinceMs < kOtherStreamJumpsWithinMs;
+}
+
 // Brings the own clock to the time that the picture is measured against.
 bool RenderController::followsPlayerClock(int64_t pts, int64_t nowMs) {
     const bool hasSound = mPlayerClock.isFollowing(kSoundDrivesForMs, nowMs);
@@ -62,11 +66,13 @@ bool RenderController::followsPlayerClock(int64_t pts, int64_t nowMs) {
         if (!hasSound) mPlayerClock.setTime(mOwnClock.getTime(nowMs), nowMs);
     }
 
+    if (mSettings.ignoreSound) return false;
     const int64_t playerTime = mPlayerClock.getTime(nowMs);
-    if (mSettings.ignoreSound || isUnrelated(pts - playerTime)) return false;
-    if (std::abs(playerTime - mOwnClock.getTime(nowMs)) > kJumpMs && std::abs(pts - playerTime) > kJumpMs) {
+    const bool unrelated = isUnrelated(pts - playerTime);
+    if (unrelated ||
+        (std::abs(playerTime - mOwnClock.getTime(nowMs)) > kJumpMs && std::abs(pts - playerTime) > kJumpMs)) {
         if (!mRun.apartSinceMs) mRun.apartSinceMs = nowMs;
-        if (nowMs - *mRun.apartSinceMs < kOtherStreamJumpsWithinMs) return false;
+        if (unrelated || awaitsOtherJump(nowMs)) return false;
     }
     mRun.apartSinceMs.reset();
     mOwnClock.setTime(playerTime, nowMs);
@@ -79,7 +85,8 @@ RenderController::Decision RenderController::finish(Decision::Action action, int
         mFrameDurationMs += (step - mFrameDurationMs) * (mFrameDurationMs > 0 ? kAveragedShare : 1);
     }
     mRun.offsetToSoundMs.reset();
-    if (hasStarted() && !mRun.apartSinceMs && mPlayerClock.isFollowing(kSoundDrivesForMs, nowMs)) {
+    if (hasStarted() && !mSettings.ignoreSound && !awaitsOtherJump(nowMs) &&
+        mPlayerClock.isFollowing(kSoundDrivesForMs, nowMs)) {
         mRun.offsetToSoundMs = pts - mPlayerClock.getTime(nowMs);
     }
     mRun.lastPts = pts;

@@ -35,11 +35,12 @@ public:
     bool keeps(double share);
     double framesPerSecond() const { return mFrameDurationMs > 0 ? 1000 / mFrameDurationMs : 0; }
 
-    // How far the last picture was ahead of the sound; none without sound.
+    // How far the last picture was ahead of the sound; none without sound, and while a jump passes.
     std::optional<int64_t> offsetToSoundMs() const { return mRun.offsetToSoundMs; }
-    bool isUnrelated(int64_t offsetMs) const;
 
 private:
+    bool isUnrelated(int64_t offsetMs) const;
+    bool awaitsOtherJump(int64_t nowMs) const;
     bool followsPlayerClock(int64_t pts, int64_t nowMs);
     Decision finish(Decision::Action action, int64_t pts, int64_t nowMs);
 

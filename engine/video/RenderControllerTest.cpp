@@ -21,6 +21,7 @@ struct Playback {
         int dropped = 0;
         int64_t longestStandMs = 0;
         int64_t endMs = 0;
+        int64_t largestOffsetMs = 0;
         std::optional<int64_t> offsetAtEndMs;
     };
     Result run() const {
@@ -41,6 +42,8 @@ struct Playback {
             now += decision.waitMs;
             if (decision.action == RenderController::Decision::kWait) continue;
             ++picture;
+            result.largestOffsetMs =
+                std::max(result.largestOffsetMs, std::abs(controller.offsetToSoundMs().value_or(0)));
             if (decision.action == RenderController::Decision::kDrop) {
                 ++result.dropped;
             } else {
@@ -66,6 +69,7 @@ TEST(RenderController, PlaysEvenlyAcrossJumpsOfTheTime) {
             const bool waits = jumpMs == 3000 && soundLagMs > 0;
             EXPECT_LE(result.longestStandMs, waits ? soundLagMs + 100 : kFrameMs + 10);
             EXPECT_LE(result.dropped, waits ? 4 : 0);
+            EXPECT_LE(result.largestOffsetMs, waits ? soundLagMs + 50 : 50);
             EXPECT_EQ(result.offsetAtEndMs, 0);
         }
     }

@@ -14,7 +14,8 @@ constexpr int64_t kDefaultIntervalMs = 1000;
 constexpr int64_t kDefaultLongestSkipMs = 5000;
 constexpr int64_t kDefaultKeptMs = 300;
 constexpr int64_t kDefaultLongestSkipCostMs = 3000;
-constexpr int64_t kShortestSkipMs = 100;  // less is the unevenness of the network, and not worth a jump
+constexpr int64_t kShortestSkipMs =
+    200;  // less is the unevenness of the network, or the cost of the last skip
 
 }  // namespace
 

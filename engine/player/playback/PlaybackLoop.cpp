@@ -14,7 +14,8 @@ constexpr int32_t kVideo = AVSource::kVideo, kAudio = AVSource::kAudio;
 constexpr int64_t kIdleSleepMs = 200;
 constexpr int64_t kCachePollMs = 20;  // the formater's cache grows without a call
 constexpr int64_t kSoundGapMs = 200;
-constexpr int64_t kSoundLeadMs = 50;  // on the newest picture, which is itself a few ahead of the screen
+constexpr int64_t kSoundLeadMs = 50;  // sound takes at least that long to be heard
+constexpr int64_t kLaneLeadMs = 300;
 constexpr int64_t kSoundDrivesForMs = 500;
 
 bool entersBufferingDirectly(AVNode& node) {
@@ -170,8 +171,14 @@ bool PlaybackLoop::isSoundEarly(int64_t pts) {
     if (mAudio.lastPts() && pts - *mAudio.lastPts() <= kSoundGapMs) return false;
     const std::optional<int64_t> videoPts = mVideo.nextPts();
     if (!videoPts || !showsVideo() || mNode.panelInt(option::kNoAvSync) != 0) return false;
-    const int64_t leadMs = pts - *videoPts;
-    return leadMs > kSoundLeadMs && leadMs <= mNode.panelInt(option::kAvNoSyncThreshold) && !isDry(mVideo);
+    if (pts - *videoPts > kSoundLeadMs) {
+        return pts - *videoPts <= mNode.panelInt(option::kAvNoSyncThreshold) && !isDry(mVideo);
+    }
+    // The lane is a few pictures ahead of the screen. A clock that is further back has yet to jump.
+    const int64_t earlyMs = mClock.isSet() ? pts - mClock.getTime() : 0;
+    if (earlyMs <= kSoundLeadMs || earlyMs > kLaneLeadMs) return false;
+    if (!mClock.isPaused()) wakeWithin(earlyMs - kSoundLeadMs);
+    return true;
 }
 
 void PlaybackLoop::onFramePassed(StreamLane& lane) {

@@ -1,0 +1,228 @@
+// When frames are played and which are left out, seen through the facade.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "engine/front/TestPlay.h"
+#include "tests/support/LiveOrigin.h"
+#include "tests/support/TestDisplay.h"
+
+namespace nimbrel::qxplayer {
+namespace {
+
+using test::FlvTag;
+using Record = TestPlay::Record;
+
+constexpr int64_t kFrameMs = 40;
+
+// The usual sample without some of its tags.
+std::string sampleWithout(const std::function<bool(const FlvTag&)>& isLeftOut) {
+    auto file = test::FlvFile::parse(test::readFile(mediaPath("h264_aac.flv")));
+    std::erase_if(file.tags, [&](const FlvTag& tag) { return !tag.isConfiguration() && isLeftOut(tag); });
+    return file.bytes();
+}
+
+// Lets a live stream get that far ahead of the player.
+bool fallBehind(TestPlay& play, int64_t ms) {
+    const auto cached = [&] {
+        return play->getQuery().getDynamicInt64(Int64DynamicKey(option::kAudioBufferLength), 0);
+    };
+    play->pause();
+    const int64_t before = cached();
+    const bool isBehind = eventually([&] { return cached() >= before + ms; });
+    play->play();
+    return isBehind;
+}
+
+bool hasLeftOut(const Record& record, int64_t ms) {
+    return std::ranges::adjacent_find(record.pictures, [&](const auto& a, const auto& b) {
+               return b.ptsMs - a.ptsMs >= ms;
+           }) != record.pictures.end();
+}
+
+auto reachesPts(int64_t ms) {
+    return
+        [ms](const Record& record) { return !record.pictures.empty() && record.pictures.back().ptsMs >= ms; };
+}
+
+RefPtr<QxFlexPlayer> makePlayer(const TestOptions& options, const std::function<void(QxOnceConfig&)>& more) {
+    QxOnceConfig config = makeConfig(options);
+    more(config);
+    return QxFlexPlayer::create(config);
+}
+
+TEST(CatchUp, PlaysFasterUntilTheLagIsGone) {
+    test::LiveOrigin origin;
+    const TestOptions options = liveOptions(
+        {{option::kHurryType, 0}, {option::kHurryMillisecond, 1500}, {option::kHurryInterval, 100}});
+    TestPlay play(origin.url("/live/h264_aac.flv"), makePlayer(options, [](QxOnceConfig& config) {
+                      config.setFloatValue(QxAVFloatKey(option::kCatchupSpeed), 2);
+                  }));
+    ASSERT_TRUE(play.start().awaitMorePictures(5));
+    ASSERT_TRUE(fallBehind(play, 1800));
+    ASSERT_TRUE(play.await(notice::kSpeedChanged, 2));
+    const std::vector<int64_t> speeds = play.record().codes(notice::kSpeedChanged);
+    EXPECT_EQ(speeds[0], 2000);
+    EXPECT_EQ(speeds[1], 1000);
+    EXPECT_EQ(play.record().count(notice::kFramesSkipped), 0u);
+}
+
+TEST(CatchUp, SkipsBothStreamsAndPlaysOn) {
+    test::LiveOrigin origin;
+    TestPlay play(origin.url("/live/h264_aac.flv"), liveOptions({{option::kHurryType, 1},
+                                                                 {option::kHurryMillisecond, 800},
+                                                                 {option::kHurryStartMs, 1500},
+                                                                 {option::kHurryInterval, 100},
+                                                                 {option::kMaxDropFrameCost, 60000}}));
+    ASSERT_TRUE(play.start().awaitMorePictures(5));
+    ASSERT_TRUE(fallBehind(play, 1800));
+    ASSERT_TRUE(play.await(notice::kFramesSkipped));
+    ASSERT_TRUE(play.await([](const Record& record) { return hasLeftOut(record, 500); }));
+    ASSERT_TRUE(play.awaitMorePictures(15));
+    EXPECT_TRUE(eventually(
+        [&] { return std::abs(play->getCurrentPosition() - play.record().pictures.back().ptsMs) < 100; }));
+    EXPECT_EQ(play.record().count(notice::kSpeedChanged), 0u);
+}
+
+TEST(CatchUp, SkipsWhatABufferingHasCostBeforeItReportsTheEnd) {
+    test::LiveOrigin origin;
+    TestPlay play(origin.url("/live/h264_aac.flv"),
+                  liveOptions({{option::kEnableSkipOnBufferingEnd, 2}, {option::kBufferingStartIdlTime, 0}}));
+    ASSERT_TRUE(play.start().awaitMorePictures(5));
+    origin.setPace(0);
+    ASSERT_TRUE(play.await(notice::kBufferingStart));
+    origin.setPace(1);
+    ASSERT_TRUE(play.await(notice::kBufferingEnd));
+    const auto order = play.record().order({notice::kFramesSkipped, notice::kBufferingEnd});
+    EXPECT_EQ(order.front(), notice::kFramesSkipped);
+    EXPECT_TRUE(play.awaitMorePictures(10));
+}
+
+TEST(Buffering, PicturesAloneBufferTooAndTheWaitIsAStall) {
+    test::LiveOrigin origin;
+    origin.addFile("silent.flv", sampleWithout([](const FlvTag& tag) { return tag.type == FlvTag::kAudio; }));
+    TestPlay play(origin.url("/live/silent.flv"),
+                  liveOptions({{option::kForceCloseAudio, 1}, {option::kVideoRenderStallThreshold, 300}}));
+    ASSERT_TRUE(play.start().awaitMorePictures(5));
+    origin.setPace(0);
+    ASSERT_TRUE(play.await(notice::kBufferingStart));
+    origin.setPace(1);
+    EXPECT_TRUE(play.await(notice::kBufferingEnd));
+    EXPECT_TRUE(play.await(notice::kVideoRenderStall));
+    EXPECT_TRUE(play.awaitMorePictures(5));
+}
+
+TEST(Buffering, ItsEndDoesNotEndTheHostsPause) {
+    test::LiveOrigin origin;
+    TestPlay play(origin.url("/live/h264_aac.flv"), liveOptions());
+    ASSERT_TRUE(play.start().awaitMorePictures(5));
+    origin.setPace(0);
+    ASSERT_TRUE(play.await([](const Record& record) {
+        return record.count(notice::kBufferingStart) > record.count(notice::kBufferingEnd);
+    }));
+    play->pause();
+    ASSERT_TRUE(eventually([&] { return !play->isPlaying(); }));
+    const size_t ends = play.record().count(notice::kBufferingEnd);
+    origin.setPace(1);
+    ASSERT_TRUE(play.await(notice::kBufferingEnd, ends + 1));
+    const int64_t position = play->getCurrentPosition();
+    const int64_t sent = origin.bodyBytesSent();
+    ASSERT_TRUE(eventually([&] { return origin.bodyBytesSent() > sent + 10000; }));
+    EXPECT_EQ(play->getCurrentPosition(), position);
+    play->play();
+    EXPECT_TRUE(play.awaitMorePictures(5));
+}
+
+// Played at once, the sound behind the gap would take the clock along and rush the pictures.
+TEST(Pacing, SoundThatGoesOnAfterAGapWaitsForItsPictures) {
+    test::LiveOrigin origin;
+    origin.addFile("gap.flv", sampleWithout([](const FlvTag& tag) {
+                       return tag.type == FlvTag::kAudio && tag.timeMs > 300 && tag.timeMs < 2000;
+                   }));
+    TestPlay play(origin.url("/file/gap.flv"),
+                  {{option::kSetFramesDrop, 0}, {option::kDesiredRenderType, 8}});
+    ASSERT_TRUE(play.start().await(notice::kAudioRenderStart));
+    ASSERT_TRUE(eventually([&] { return play->getCurrentPosition() >= 1800; }));
+    // The position runs on by itself, so on a busy machine the pictures may be behind; but they have had
+    // their time.
+    const auto firstPictureTime =
+        play->getQuery().getDynamicInt64(Int64DynamicKey(option::kRendFirstFrameTime), 0);
+    EXPECT_GE(av_gettime_wallclock_ms() - firstPictureTime, 1400);
+    ASSERT_TRUE(play.await(reachesPts(2200)));
+    EXPECT_FALSE(hasLeftOut(play.record(), 2 * kFrameMs));
+}
+
+TEST(Pacing, ShowsOnlyTheShareOfPicturesThatTheHostAllows) {
+    const std::pair<TestOptions, int> cases[] = {
+        {{{option::kSetMaxFps, 25}}, 25},
+        {{{option::kSetMaxFps, 10}}, 10},
+        {{{option::kDropFrameByUser, 1}, {option::kDropFrameRate, 80}}, 5},
+        {{{option::kDropFrameByUser, 1}, {option::kDropFrameRate, 100}, {option::kDropFrameMinFps, 15}}, 15},
+    };
+    for (auto [options, perSecond] : cases) {
+        options[option::kSetFramesDrop] = 0;
+        TestPlay play(mediaPath("h264_aac.flv"), liveOptions(options));
+        play->setSpeed(3);
+        ASSERT_TRUE(play.start().await(reachesPts(1500)));
+        const auto inOneSecond = [](const auto& picture) {
+            return picture.ptsMs >= 500 && picture.ptsMs < 1500;
+        };
+        EXPECT_NEAR(std::ranges::count_if(play.record().pictures, inOneSecond), perSecond, 1);
+    }
+}
+
+TEST(Pacing, LeavesOutWhatThePlayBeforeHasShown) {
+    const std::pair<int64_t, bool> cases[] = {{10000, true}, {1000, false}};
+    for (const auto& [windowMs, leavesOut] : cases) {
+        TestPlay play(mediaPath("h264_aac.flv"), makePlayer(liveOptions(), [&](QxOnceConfig& config) {
+                          config.setInt64Value(QxAVLongKey(option::kFrameDroppingTerminatedDts), 3000);
+                          config.setInt64Value(QxAVLongKey(option::kFrameDroppingDtsMaxDiff), windowMs);
+                      }));
+        ASSERT_TRUE(play.start().awaitMorePictures(1));
+        EXPECT_NEAR(play.record().pictures[0].ptsMs, leavesOut ? 3000 : 0, 4 * kFrameMs);
+    }
+}
+
+TEST(Pacing, ASeekBringsBackAStreamThatHasEnded) {
+    for (const uint8_t shortStream : {FlvTag::kVideo, FlvTag::kAudio}) {
+        test::LiveOrigin origin;
+        origin.addFile("uneven.flv", sampleWithout([&](const FlvTag& tag) {
+                           return tag.type == shortStream && tag.timeMs > 400;
+                       }));
+        TestPlay play(origin.url("/file/uneven.flv"), {{option::kDesiredRenderType, 8}});
+        play.start();
+        ASSERT_TRUE(eventually([&] { return play->getCurrentPosition() > 1200; }));
+        play->seek(0);
+        EXPECT_TRUE(play.await([](const Record& record) {
+            return std::ranges::count(record.pictures, record.pictures.front().ptsMs,
+                                      &TestPlay::Picture::ptsMs) == 2;
+        }));
+        EXPECT_TRUE(play.awaitMorePictures(3));
+    }
+}
+
+TEST(Pacing, APausedPictureComesBackWhenItsWindowChanges) {
+    test::TestWindow window(320, 180);
+    TestPlay play(mediaPath("h264_aac.flv"), liveOptions());
+    ASSERT_TRUE(play.start().awaitMorePictures(1));
+    play->pause();
+    ASSERT_TRUE(eventually([&] { return !play->isPlaying(); }));
+
+    QxWindowFactory::fromWin32Window(window.handle(), 320, 180).bindPlayer(play.player());
+    EXPECT_TRUE(window.waitForPicture());
+    window.erase();
+    EXPECT_TRUE(window.waitForPicture());
+    window.resize(480, 270);
+    EXPECT_TRUE(window.waitFor([](const test::Screenshot& shot) {
+        return !shot.at(479, 269).isNear(test::TestWindow::kBackground, 0);
+    }));
+
+    window.destroy();
+    const int64_t position = play->getCurrentPosition();
+    play->play();
+    EXPECT_TRUE(eventually([&] { return play->getCurrentPosition() > position + 300; }));
+    EXPECT_EQ(play.record().count(notice::kError), 0u);
+}
+
+}  // namespace
+}  // namespace nimbrel::qxplayer
