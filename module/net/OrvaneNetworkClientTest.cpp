@@ -1,9 +1,11 @@
 #include "api/include/OrvaneNetworkClient.h"
 
 #include <gmock/gmock.h>
+#include <netinet/in.h>
 
 #include "core/base/TesselLogCapture.h"
 #include "module/net/TesselHttpExchange.h"
+#include "platform/broken_pipe.h"
 #include "tests/support/LiveOrigin.h"
 
 namespace tesselplayer::module {
@@ -108,15 +110,27 @@ TEST(NetworkClient, ChecksATlsPeerAgainstTheHostName) {
 }
 
 TEST(NetworkClient, SurvivesATlsServerThatHangsUpOnAPost) {
-    LiveOrigin origin({.tls = true});
-    setenv("SSL_CERT_FILE", origin.certificateFile().c_str(), 1);
-    origin.setAnswer("/", {.status = 404});
+    const test::TlsIdentity identity;
+    setenv("SSL_CERT_FILE", identity.certificateFile().c_str(), 1);
     signal(SIGPIPE, SIG_DFL);
+    const int listener = socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in address{AF_INET, 0, {htonl(INADDR_LOOPBACK)}, {}};
+    socklen_t size = sizeof address;
+    ASSERT_EQ(bind(listener, reinterpret_cast<sockaddr*>(&address), size), 0);
+    ASSERT_EQ(listen(listener, 1), 0);
+    getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
+    std::jthread server([&] {
+        const platform::BrokenPipeGuard guard;
+        test::Connection connection(accept(listener, nullptr, nullptr));
+        EXPECT_TRUE(connection.acceptTls(identity));
+        connection.finish();
+        close(listener);
+    });
+
     TesselHttpExchange exchange;
     exchange.method = "POST";
-    exchange.host = "localhost";
     exchange.body.assign(32 << 20, 'x');
-    EXPECT_FALSE(exchange.run(TesselURL("https://127.0.0.1:" + std::to_string(origin.port()))));
+    EXPECT_FALSE(exchange.run(TesselURL("https://127.0.0.1:" + std::to_string(ntohs(address.sin_port)))));
 }
 
 TEST(NetworkClient, GivesUpOnAStreamThatNeverEnds) {
