@@ -50,7 +50,9 @@ public:
         note(p, "statistics", s.videoCodec, s.width, s.height, s.url);
     }
     void onMonitorLog(Orvane* p, const char* content, const char*) override {
-        note(p, "event", Json(content).optString("event_key", ""));
+        const Json event(content);
+        mJournal->addEvent(event);
+        note(p, "event", event.optString("event_key", ""));
     }
     void* onMuteIssueDetected(Orvane* p) override {
         note(p, "muted");
@@ -122,6 +124,20 @@ Lines Journal::lines(const std::string& beginning) const {
     Lines found;
     std::ranges::copy_if(mLines, std::back_inserter(found), [&](const std::string& line) {
         return line.starts_with(beginning) && (!beginning.empty() || !line.starts_with("event"));
+    });
+    return found;
+}
+
+void Journal::addEvent(Json event) {
+    std::lock_guard lock(mMutex);
+    mEvents.push_back(std::move(event));
+}
+
+std::vector<Json> Journal::events(const std::string& key) const {
+    std::lock_guard lock(mMutex);
+    std::vector<Json> found;
+    std::ranges::copy_if(mEvents, std::back_inserter(found), [&](const Json& event) {
+        return key.empty() || event.optString("event_key", "") == key;
     });
     return found;
 }

@@ -35,6 +35,9 @@ public:
     Lines lines(const std::string& beginning = "") const;  // by default all but the quality events
     size_t count(const std::string& beginning) const { return lines(beginning).size(); }
 
+    void addEvent(Json event);
+    std::vector<Json> events(const std::string& key = "") const;  // the quality events, by default all
+
     std::atomic<int> pictures = 0;
     std::atomic<int> soundBlocks = 0;
 
@@ -42,6 +45,7 @@ private:
     mutable std::mutex mMutex;  // guards the members below
     std::condition_variable mAdded;
     Lines mLines;
+    std::vector<Json> mEvents;
     size_t mSeen = 0;
     std::vector<std::pair<std::string, std::function<void(Orvane*)>>> mReactions;
 };

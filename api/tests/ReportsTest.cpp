@@ -1,0 +1,221 @@
+// Whether the quality events say what happened in a real play.
+#include <gmock/gmock.h>
+
+#include <numeric>
+#include <thread>
+
+#include "api/tests/TestHost.h"
+#include "core/base/TesselTime.h"
+#include "module/config/TestSettingBundle.h"
+#include "platform/private_file.h"
+#include "report/Tallyx.h"
+#include "tests/support/TemporaryFolder.h"
+
+namespace tesselplayer::orvane {
+namespace {
+
+using namespace testing;
+using base::TesselTime;
+
+constexpr int32_t kNotFound = -499896;
+
+class Reports : public PlayerTest {
+protected:
+    Reports() { config.retryIntervalTimeMs = 30000; }  // a stall on a busy machine isn't retried
+
+    // A duration that was taken from a time that never came is about fifty years long.
+    void TearDown() override {
+        const int64_t runMs = TesselTime::currentTimeMs() - startTime;
+        const auto isDuration = ContainsRegex("(^|_)(play|stall|wait|gap)_time|duration|cost|elapse");
+        for (const Json& event : journal->events())
+            for (const std::string& key : event.keys())
+                if (Matches(isDuration)(key) && event.isInteger(key) &&
+                    !Matches(AnyOf("start_play_time", "sdk_dns_resolver_cost",
+                                   "start_play_buffer_wait_time"))(key)) {
+                    EXPECT_THAT(event.getLong(key), AllOf(Ge(-1), Le(runMs)))
+                        << key << " of " << event.getString("event_key");
+                }
+    }
+
+    Json stop() {
+        player->stop();
+        EXPECT_TRUE(await({"event play_stop"}));
+        return last("play_stop");
+    }
+    Json last(const std::string& key) const {
+        const std::vector<Json> events = journal->events(key);
+        return events.empty() ? Json() : events.back();
+    }
+    std::vector<int64_t> numbers(const std::string& key, const char* field) const {
+        std::vector<int64_t> values;
+        for (const Json& event : journal->events(key)) values.push_back(event.getLong(field));
+        return values;
+    }
+    int64_t sum(const std::string& key, const char* field) const {
+        const std::vector<int64_t> values = numbers(key, field);
+        return std::reduce(values.begin(), values.end());
+    }
+
+    const int64_t startTime = TesselTime::currentTimeMs();
+};
+
+TEST_F(Reports, TellTheWayToTheFirstFrameAndHowPlayingWent) {
+    playSample(R"({"PlayingIntervalMs": 2000})");
+    ASSERT_TRUE(await({"event start_play", "event session_start", "event first_frame",
+                       "event session_first_frame", "event playing", "event playing"}));
+    const Json end = stop();
+
+    const Json first = last("first_frame");
+    int64_t time = startTime;
+    for (const char* step :
+         {"start", "sdk_dns_analysis_end", "player_open_input_start", "player_dns_analysis_end",
+          "tcp_connect_end", "tcp_first_package_end", "first_video_package_end",
+          "first_video_frame_decode_end", "first_frame_from_player_core", "first_frame_render_end"})
+        EXPECT_LE(std::exchange(time, first.getLong(step)), first.getLong(step)) << step;
+    EXPECT_EQ(first.getLong("total_cost"), time - first.getLong("start"));
+    EXPECT_EQ(first.getString("cdn_ip"), "127.0.0.1");
+    EXPECT_EQ(first.getString("codec_type"), "h264");
+
+    const Json playing = journal->events("playing").at(1);
+    EXPECT_EQ(playing.getInt("index"), 2);
+    EXPECT_GE(playing.getLong("play_time"), 1990);
+    EXPECT_GT(playing.getDouble("render_fps"), 0);
+    EXPECT_GT(playing.getLong("video_rate"), 0);
+    EXPECT_GT(playing.getLong("download_speed"), 0);
+    EXPECT_EQ(last("playing").getInt("is_last"), 1);
+
+    EXPECT_EQ(end.getLong("play_time"), sum("playing", "play_time"));
+    EXPECT_EQ(end.getLong("total_download_size"), sum("playing", "download_size_delta"));
+    EXPECT_THAT(end.getLong("total_download_size"),
+                AllOf(Gt(end.getLong("play_size")), Le(origin.bodyBytesSent())));
+    EXPECT_EQ(end.getString("call_api_name"), "stop");
+    EXPECT_EQ(end.getInt("is_stream_received"), 1);
+    EXPECT_EQ(end.getInt("render_fail_type"), 0);
+    EXPECT_TRUE(end.has("stop_player_cost"));
+    EXPECT_THAT(origin.requests().at(0).target,
+                HasSubstr("_session_id=" + end.getString("live_stream_session_id")));
+}
+
+TEST_F(Reports, CountEachStallWithItsLength) {
+    constexpr int kLongerMs = 200;
+    playSample();
+    ASSERT_TRUE(await({"event first_frame"}));
+    for (int i = 0; i < 3; ++i) {
+        origin.setPace(0);
+        ASSERT_TRUE(await({"stall start"}));
+        std::this_thread::sleep_for(std::chrono::milliseconds(kLongerMs));
+        origin.setPace(1);
+        ASSERT_TRUE(await({"event stall"}));
+    }
+    const Json end = stop();
+    EXPECT_EQ(end.getLong("stall_count"), std::ssize(journal->lines("stall start")));
+    EXPECT_EQ(end.getLong("stall_time"), sum("stall", "stall_end") - sum("stall", "stall_start"));
+    EXPECT_GE(end.getLong("stall_time"), kLongerMs);
+    EXPECT_THAT(numbers("stall", "recover_reason"), Contains(1).Times(Ge(3)));
+    EXPECT_THAT(journal->lines("warning"), ElementsAre("warning -2 to_much_stall"));
+}
+
+TEST_F(Reports, TellOfEachAttemptThatTheServerRefused) {
+    config.retryIntervalTimeMs = 200;
+    config.retryMaxCount = 2;
+    origin.setAnswer("/", {.status = 404});
+    playSample();
+    ASSERT_TRUE(await({"event play_error", "event retry", "event first_frame_failed", "error -103"}));
+    const Json end = stop();
+    const size_t attempts = origin.requests().size();
+    EXPECT_THAT(numbers("play_error", "code"), AllOf(SizeIs(attempts), Each(kNotFound)));
+    EXPECT_THAT(numbers("session_stop", "code"), AllOf(SizeIs(attempts), Each(kNotFound)));
+    EXPECT_THAT(numbers("session_first_frame", "is_stream_received"), AllOf(SizeIs(attempts), Each(0)));
+    EXPECT_THAT(numbers("session_start", "reason"), ElementsAre(-200000, -200004, -200004));
+    EXPECT_EQ(end.getInt("code"), kNotFound);
+    EXPECT_EQ(end.getInt("render_fail_type"), 3);
+    EXPECT_EQ(end.getLong("play_time"), 0);
+}
+
+TEST_F(Reports, ABrokenConnectionIsAStallAndASecondSession) {
+    playSample();
+    ASSERT_TRUE(await({"event session_first_frame"}));
+    origin.dropClients();
+    ASSERT_TRUE(await({"event session_start", "event session_first_frame", "stall end"}));
+    const Json end = stop();
+
+    const std::vector<Json> starts = journal->events("session_start");
+    ASSERT_EQ(starts.size(), 2u);
+    EXPECT_EQ(starts[1].getString("last_session_id"), starts[0].getString("live_stream_session_id"));
+    EXPECT_THAT(numbers("first_frame", "first_frame_render_end"),
+                ElementsAre(end.getLong("first_frame_render_end")));
+    EXPECT_THAT(numbers("stall", "recover_reason"), Contains(2).Times(1));
+    EXPECT_EQ(end.getLong("error_recover_count"), 1);
+    EXPECT_EQ(end.getInt("code"), 0);
+    EXPECT_EQ(end.getLong("total_download_size"), sum("playing", "download_size_delta"));
+    EXPECT_LE(end.getLong("total_download_size"), origin.bodyBytesSent());
+    EXPECT_LE(end.getLong("video_render_stall_time"), end.getLong("play_time"));
+    EXPECT_LE(end.getLong("video_render_stall_count"), 1 + std::ssize(journal->events("render_stall")));
+}
+
+TEST_F(Reports, ReachTheHostsFolderWithoutTheStreamsKey) {
+    const test::TemporaryFolder folder;
+    const std::string directory = folder.path() / "reports";
+    Orvane::setDesktopConfig(OrvaneDesktopConfig(directory.c_str(), "", "app", "1", "u", "c").setAid(7));
+    EXPECT_NE(getDeviceId(), 0);
+    Json description(describe({"hd"}));
+    description.merge(Json(R"({"common": {"secret_key": "K123"}})"), true);
+    playDescription(description.toString());
+    ASSERT_TRUE(await({"event start_play"}));
+    stop();
+    release();
+    Orvane::cleanDesktopConfig();
+
+    const std::string lines = platform::readSmallFile(directory + "/tallyx/events.jsonl");
+    EXPECT_EQ(std::ranges::count(lines, '\n'), std::ssize(journal->events()));
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(folder.path())) {
+        EXPECT_EQ(entry.status().permissions() & ~std::filesystem::perms::owner_all,
+                  std::filesystem::perms::none)
+            << entry.path();
+        if (entry.is_regular_file()) {
+            EXPECT_THAT(platform::readSmallFile(entry.path()), Not(HasSubstr("K123"))) << entry.path();
+        }
+    }
+}
+
+TEST_F(Reports, GoToTheServerOfTheRemoteSettings) {
+    struct Fetcher : IAppInfoFetcher {
+        char* fetchAppInfo() override { return strdup(R"({"app_id": "7", "app_version": "1", "did": "9"})"); }
+        char* fetchInfo(const int32_t&, const std::string&) override { return nullptr; }
+    };
+    test::LiveOrigin receiver;
+    player->setAppInfoFetcher(new Fetcher);
+    player->setSettingsBundle(new module::TestSettingBundle(
+        {{"plovik_logger_event_report_sdk", "1"}, {"plovik_logger_tickvane_host", receiver.url("/events")}}));
+    playSample();
+    ASSERT_TRUE(await({"event first_frame"}));
+    EXPECT_TRUE(receiver.awaitRequests(1));
+    EXPECT_EQ(stop().getInt("report_sdk_type"), 1);
+}
+
+TEST_F(Reports, TheObserverMayAskAndPlayWhileAnotherThreadAsks) {
+    journal->on("event",
+                [](Orvane* p) { std::free(p->getStringProperty("SarnexKeyGetDebugInfoRealTimeStall", "")); });
+    journal->on("event play_stop", [isFirst = std::make_shared<bool>(true)](Orvane* p) {
+        if (std::exchange(*isFirst, false)) p->play();
+    });
+    std::jthread asker([&](std::stop_token stopped) {
+        for (; !stopped.stop_requested(); std::this_thread::sleep_for(std::chrono::milliseconds(1)))
+            text("SarnexKeyGetDebugInfoItems");
+    });
+    std::strcpy(config.projectKey, "project");
+    playSample();
+    ASSERT_TRUE(await({"event first_frame"}));
+    player->stop();
+    ASSERT_TRUE(await({"event start_play", "event first_frame"}));
+    stop();
+
+    const std::vector<Json> starts = journal->events("start_play");
+    ASSERT_EQ(starts.size(), 2u);
+    for (const char* kept : {"project_key", "stream_data", "settings_info"})
+        EXPECT_THAT(starts[1].getString(kept), AllOf(starts[0].getString(kept), Ne("none"))) << kept;
+    EXPECT_NE(starts[1].getString("live_vv_session_id"), starts[0].getString("live_vv_session_id"));
+}
+
+}  // namespace
+}  // namespace tesselplayer::orvane
