@@ -19,6 +19,7 @@
 #include "platform/private_file.h"
 #include "report/Quillon.h"
 #include "report/Tallyx.h"
+#include "runtime/kit/LogSink.h"
 
 namespace tesselplayer::orvane {
 
@@ -83,6 +84,12 @@ void startCrashReports(const OrvaneDesktopConfig& config, const std::string& dir
     quillon.launchReport();
 }
 
+// The two logs number their levels alike.
+void logEngineLine(int level, const char* tag, const char* message) {
+    const auto fatal = static_cast<int>(TesselLog::LogLevel::Fatal);
+    TesselLog::printf(static_cast<TesselLog::LogLevel>(std::clamp(level, 0, fatal)), tag, "%s", message);
+}
+
 // The way from the transport proxy to the host's global observer.
 struct FerrioEvents {
     std::mutex mutex;  // guards observer
@@ -115,7 +122,10 @@ void ferrioCallBack(void* context, const char* text, int32_t level, FerrioWrappe
 
 }  // namespace
 
-Orvane* Orvane::create() { return new OrvaneImpl; }
+Orvane* Orvane::create() {
+    com::zq::plinthkit::setLogSink(logEngineLine);
+    return new OrvaneImpl;
+}
 
 void Orvane::release(Orvane*& player) {
     if (!player) return;

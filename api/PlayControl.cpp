@@ -190,6 +190,8 @@ void PlayControl::startSession(int32_t sessionReason, int64_t timeMs, int64_t pr
         report->play.abr.bitrateSamples.add(
             mPlayer.streamInfo().getVBitrate(mPlayer.resolution(), mPlayer.level()));
         report->play.abr.settingsRes = mPlayer.resolutionName();
+        const std::string codec = mPlayer.settings()->VCodec;
+        report->play.address.urlAbility = codec.empty() ? kNoText : codec;
         report->play.ruleIds = mPlayer.streamInfo().getRuleIds();
         report->play.networkTimeout = mPlayer.config->getConfiguration().networkTimeoutMs;
         report->player.playerVolumeSetting = mPlayer.facts.volume;

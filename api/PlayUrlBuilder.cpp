@@ -79,12 +79,8 @@ PlayUrlBuilder::Lookup PlayUrlBuilder::askSystemResolver(bool maySwitchLine) {
 
     resolver.preResolve(host, false);  // a retry may have dropped it
     if (useResolvedAddresses()) return Lookup::kGoOn;
-    bool hasFailed = !resolver.isResolving(host);
-    if (!hasFailed || !resolver.contains(host)) {
-        TESSEL_LOGW(mPlayer.id, "sdk local dns failed, host: %s", host.c_str());
-    } else if (useResolvedAddresses()) {  // the answer came just after the wait
-        return Lookup::kGoOn;
-    }
+    TESSEL_LOGW(mPlayer.id, "sdk local dns failed, host: %s", host.c_str());
+    bool hasFailed = !resolver.isResolving(host) && !resolver.contains(host);  // else it is only late
 
     if (mPlayer.config->getCorvelConfig()->mCancelSDKDNSFailRetry.value) {
         reportUnresolved();

@@ -38,23 +38,24 @@ void StallTracker::onBufferingStart(int64_t value) {
     mPlayer.reportStallStart();
     if (mPlayer.play.paused) return;
 
-    const bool retryInstantly = isStarvedOfData();
+    const bool retryInstantly = isStuck();
     mPlayer.retry->onStall(true, retryInstantly);
     if (!retryInstantly) degradeAfterManyStalls();
 }
 
-bool StallTracker::isStarvedOfData() const {
-    const int64_t video =
+// With a full video cache the engine reads no further, so the sound that it waits for can never come.
+bool StallTracker::isStuck() const {
+    const int64_t videoRoom =
         mPlayer.mediaPlayer->getLongOption(MEDIA_PLAYER_OPTION_DEMUXER_VIDEO_STACK_SIZE, -1);
-    const int64_t audio =
+    const int64_t audioPackets =
         mPlayer.mediaPlayer->getLongOption(MEDIA_PLAYER_OPTION_FORMATER_AUDIO_QUEUE_SIZE, -1);
-    const bool isStarved =
-        video == 0 && audio == 0 && mPlayer.config->getCorvelConfig()->mEnableStallRetryInstantly.value == 1;
+    const bool retryInstantly = videoRoom == 0 && audioPackets == 0 &&
+                                mPlayer.config->getCorvelConfig()->mEnableStallRetryInstantly.value == 1;
     TESSEL_LOGD(mPlayer.id,
                 "player: %p, IsBufferingStart, enableStallRetryInstantly: %d, videoStackSize: %" PRId64
                 ", audioQueueSize: %" PRId64,
-                mPlayer.mediaPlayerId(), isStarved, video, audio);
-    return isStarved;
+                mPlayer.mediaPlayerId(), retryInstantly, videoRoom, audioPackets);
+    return retryInstantly;
 }
 
 void StallTracker::degradeAfterManyStalls() {

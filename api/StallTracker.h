@@ -21,7 +21,7 @@ public:
     void recordVideoRenderStall(int64_t stallTimeMs);
 
 private:
-    bool isStarvedOfData() const;
+    bool isStuck() const;
     void degradeAfterManyStalls();
     void recoverDelayLater();
 

@@ -1,4 +1,5 @@
-// What a host does with the library's own tools: a looper, a log, a JSON document and a configuration.
+// What a host does with the installed library: a looper, a log, a JSON document, and a play.
+// consumer LOG_FILE URL
 #include <orvane/Orvane.h>
 #include <orvane/core/base/TesselCppLooper.h>
 #include <orvane/core/base/TesselHandler.h>
@@ -13,6 +14,7 @@
 #include <string>
 
 using namespace tesselplayer::base;
+using namespace tesselplayer::orvane;
 
 namespace {
 
@@ -23,6 +25,34 @@ struct CountLines : TesselLog::Callback {
     }
     std::atomic<int> lines = 0;
 };
+
+// Until its first picture, or until the player gives up.
+bool plays(const char* url) {
+    struct Observer : OrvaneObserver {
+        ~Observer() override { gone.set_value(); }
+        void onFirstVideoFrameRender(Orvane*, bool isFirstFrame) override {
+            if (isFirstFrame) outcome.set_value(true);
+        }
+        void onError(Orvane*, const OrvaneError& error) override {
+            if (error.errorCode == OrvaneErrorCodeGivenUp) outcome.set_value(false);
+        }
+        std::promise<bool> outcome;
+        std::promise<void> gone;
+    };
+    auto* observer = new Observer;
+    std::future<bool> outcome = observer->outcome.get_future();
+    const std::future<void> gone = observer->gone.get_future();
+
+    Orvane* player = Orvane::create();
+    player->setObserver(observer);
+    player->enableVideoFrameObserver(true, OrvanePixelFormatRGBA32, OrvaneVideoBufferTypeByteArray);
+    player->setPlayUrl(url);
+    player->play();
+    const bool hasPlayed = outcome.get();
+    Orvane::release(player);
+    gone.wait();
+    return hasPlayed;
+}
 
 bool check(bool passed, const char* what) {
     if (!passed) std::fprintf(stderr, "failed: %s\n", what);
@@ -62,8 +92,9 @@ int main(int, char** arguments) {
         document.getJSONObject("data").getJSONObject("hd").getJSONObject("main").getString("flv");
     passed &= check(url == "http://host/live.flv", "reading JSON");
 
-    const tesselplayer::orvane::OrvaneConfiguration configuration("key");
+    const OrvaneConfiguration configuration("key");
     passed &= check(std::string(configuration.toString()).find("projectKey:key") != std::string::npos,
                     "a configuration's text");
+    passed &= check(plays(arguments[2]), "a play");
     return passed ? 0 : 1;
 }

@@ -74,7 +74,7 @@ public:
     OrvaneAudioBufferType bufferType = OrvaneAudioBufferTypeUnknown;
     int32_t sampleRate = 0;
     int32_t channels = 0;
-    int32_t bitDepth = 0;  // the engine delivers 32: floats
+    int32_t bitDepth = 0;  // 32: floats, beside the device; 16: integers, in its place
     bool planar = false;
     int64_t pts = 0;                 // in milliseconds
     uint8_t* const* data = nullptr;  // the planes: one for each channel if planar, else one

@@ -192,8 +192,8 @@ TEST_F(Play, TakesSoundAloneForAFirstFrame) {
     playSample("{}", "audio_only.flv");
     EXPECT_TRUE(await({"audio true", "Playing", "statistics"}));
     EXPECT_THAT(journal->lines("video"), IsEmpty());
-    EXPECT_THAT(journal->lines("device"), ElementsAre("device 44100 2 8"));
-    EXPECT_THAT(journal->lines("sound"), ElementsAre("sound 32 true 1024 4096"));
+    EXPECT_THAT(journal->lines("device"), ElementsAre("device 44100 2 1"));
+    EXPECT_THAT(journal->lines("sound"), ElementsAre("sound 16 false 1024 4096"));
 }
 
 TEST_F(Play, PassesSeiOnOnlyWhenAsked) {
@@ -230,6 +230,7 @@ TEST_F(Play, ReportsTheCroppedSize) {
 }
 
 TEST_F(Play, OwnsEachObserverOnce) {
+    settle();
     release();
     // Without the pool, and with the components made on the player's thread.
     Orvane::setGlobalSettingsBundle(new module::TestSettingBundle(
@@ -240,12 +241,22 @@ TEST_F(Play, OwnsEachObserverOnce) {
     for (OrvaneObserver* next : {observer, observer, static_cast<OrvaneObserver*>(nullptr), observer})
         player->setObserver(next);
     settle();
-    EXPECT_THAT(journal->lines(), ElementsAre(_, "deleted", "Idle", "Idle", "Idle"));
+    EXPECT_THAT(journal->lines(), ElementsAre("Idle", "deleted", "Idle", "Idle", "Idle"));
 
     player->setObserver(newObserver(journal));  // is deleted, whether the call still runs or not
     Orvane::release(player);
     EXPECT_TRUE(await({"deleted", "deleted"}));
     Orvane::setGlobalSettingsBundle(nullptr);
+}
+
+TEST_F(Play, LetsTheProcessEndWhileItPlays) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    EXPECT_EXIT(
+        {
+            playSample();
+            std::exit(await({"picture", "picture"}) ? 0 : 1);
+        },
+        ExitedWithCode(0), "");
 }
 
 TEST_F(Play, AnswersAStrategyService) {

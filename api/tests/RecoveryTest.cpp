@@ -50,6 +50,26 @@ TEST_F(Recover, DoesNotInsistWhereItIsNotAuthorized) {
     EXPECT_EQ(origin.requests().size(), 1u);
 }
 
+TEST_F(Recover, ReportsOnlyANameThatHasFailedToResolve) {
+    config.enableLiveDNS = true;
+    const std::string portAndPath = std::to_string(origin.port()) + "/live/" + kSample;
+    player->setConfig(config);
+    player->setPlayUrl(("http://localhost:" + portAndPath).c_str());
+    player->play();
+    ASSERT_TRUE(await({"Playing"}));
+    EXPECT_THAT(journal->lines("error"), IsEmpty());
+
+    // No resolver is asked about a name with an empty label.
+    Json description(describe({"hd"}, R"({"LocalDNSFailRetryCount": 2, "LocalDNSFailSwitchBackup": 1})"));
+    const Json line = Json().put("flv", "http://no..name:" + portAndPath);
+    description.merge(Json().put("data", Json().put("hd", Json().put("main", line))), true);
+    player->stop();
+    playDescription(description.toString());
+    ASSERT_TRUE(await({"Stopped", "Playing"}));
+    EXPECT_THAT(journal->lines("error"), ElementsAre("error -200 local dns response ip empty"));
+    EXPECT_EQ(requestedPaths().back(), "/backup/hd");
+}
+
 TEST_F(Recover, TakesTheBackupLine) {
     failWith(404, "/main");
     playDescription(describe({"hd"}));

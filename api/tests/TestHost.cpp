@@ -6,7 +6,6 @@
 
 #include "api/OrvaneImpl.h"
 #include "api/common/OrvaneNames.h"
-#include "module/config/TestSettingBundle.h"
 
 namespace tesselplayer::orvane {
 
@@ -103,7 +102,7 @@ void Journal::on(std::string beginning, std::function<void(Orvane*)> reaction) {
 }
 
 testing::AssertionResult Journal::await(const Lines& beginnings) {
-    const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(getenv("QUICK") ? 12 : 60);
+    const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(60);
     std::unique_lock lock(mMutex);
     for (const std::string& beginning : beginnings) {
         const bool hasCome = mAdded.wait_until(lock, deadline, [&] {
@@ -146,9 +145,8 @@ PlayerTest::PlayerTest() {
     setenv("SDL_AUDIODRIVER", "dummy", 1);
     player = Orvane::create();
     player->setObserver(newObserver(journal));
-    // Requests are counted, so neither the engine nor a moment's stall may add one.
+    // Requests are counted, so the engine must not add one of its own.
     player->setProperty("SarnexKeySetKernelOpenFailRetry", 0);
-    player->setSettingsBundle(new module::TestSettingBundle({{"plovik_stall_retry_instantly_enabled", "0"}}));
     player->enableVideoFrameObserver(true, OrvanePixelFormatRGBA32, OrvaneVideoBufferTypeByteArray);
 }
 

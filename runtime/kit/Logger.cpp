@@ -8,12 +8,15 @@
 #include <iterator>
 #include <string>
 
+#include "runtime/kit/LogSink.h"
 #include "runtime/kit/Thread.h"
 #include "runtime/kit/Time.h"
 
 namespace com::zq::plinthkit {
 
 namespace {
+
+std::atomic<LogSink> gSink = nullptr;
 
 std::atomic<bool> gConsoleLog = false;
 
@@ -134,8 +137,15 @@ void Logger::logm_impl(const Site& site, unsigned level, const char* message) {
     } while (!rest.empty());
 }
 
+void setLogSink(LogSink sink) { gSink = sink; }
+
 int RivlogWrapper::write(const char* /*file*/, int /*line*/, const char* /*function*/, int level,
                          const char* tag, const char* message) {
+    if (const LogSink sink = gSink) {
+        sink(level, tag, message);
+        return static_cast<int>(std::strlen(message));
+    }
+
     using namespace std::chrono;
     static constexpr const char* kLevels[] = {"[V]", "[D]", "[I]", "[W]", "[E]", "[F]", "[S]"};
     const char* levelText =

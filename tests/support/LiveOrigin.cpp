@@ -138,7 +138,7 @@ void LiveOrigin::clearAnswers() {
 
 void LiveOrigin::setRefusing(bool refuses) {
     std::lock_guard lock(mMutex);
-    mIsRefusing = refuses;
+    if (std::exchange(mIsRefusing, refuses) == refuses) return;  // a second shutdown would outlast the listen
     refuses ? shutdown(mListener, SHUT_RDWR) : listen(mListener, SOMAXCONN);
     mChanged.notify_all();
 }
