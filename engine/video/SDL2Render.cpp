@@ -52,6 +52,12 @@ std::optional<SDL_YUV_CONVERSION_MODE> conversionOf(const AVFrame& picture) {
 
 }  // namespace
 
+void SDL2Render::warmUp() {
+    const auto startUp = platform::lockSdl();
+    const SdlCall call;
+    platform::startSdlVideo();
+}
+
 bool SDL2Render::open() {
     if (!mHostWindow.exists() || attach()) return true;
     AV_LOG(4, this, "unable to draw into the window: %s", SDL_GetError());

@@ -20,6 +20,9 @@ public:
     explicit SDL2Render(void* handle) : mHandle(handle), mHostWindow(handle) {}
     ~SDL2Render() override { detach(); }
 
+    // Does now what would make the process's first open() slow. Any thread.
+    static void warmUp();
+
     bool open() override;  // a window that is gone is no failure: nothing is drawn
     void prepare(const AVFrame& picture) override;
     void present() override;
