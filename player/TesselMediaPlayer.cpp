@@ -239,7 +239,7 @@ void TesselMediaPlayer::onNotify(int32_t what, int64_t code, const std::string& 
     else if (what >= 0 && what <= kLastUsedNotice && std::ranges::count(kUnusedNotices, what) == 0)
         tell(&Callback::onInfo, what, code);
     else
-        TESSEL_LOGD(mInstanceId, "unknown notify what: %d, parameter %" PRId64, what, code);
+        TESSEL_LOGW(mInstanceId, "unknown notify what: %d, parameter %" PRId64, what, code);
 }
 
 void TesselMediaPlayer::onEndWithError(int64_t code) {

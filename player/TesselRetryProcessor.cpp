@@ -25,6 +25,9 @@ enum Message : int32_t {
     kRetryResolutionDegrade,
     kRetrySwitchNetwork,
 };
+constexpr const char* kMessageNames[] = {
+    "MSG_STALL_RETRY",          "MSG_ERROR_AGAIN_RETRY",        "MSG_ERROR_RTC_AGAIN_RETRY",
+    "MSG_ERROR_RETRY_NEXT_URL", "MSG_RETRY_RESOLUTION_DEGRADE", "MSG_RETRY_SWITCH_NETWORK"};
 
 constexpr int32_t kQuickRetries = 3;  // later ones wait, and don't trust the server's address any more
 constexpr int32_t kTooMuchRetryEvery = 2;
@@ -145,13 +148,14 @@ void TesselRetryProcessor::onError(TesselErrorRecord error, bool firstFrameRende
         return;
 
     const int32_t count = ++mRetryCount;
-    TESSEL_LOGD(mInstanceId, "current retry count: %d, retry limit: %d", count, mRetryCountLimit);
+    TESSEL_LOGD(mInstanceId, "current retry count: %d", count);
     if (count > mEpisode.tooMuchRetryAbove) {
         mEpisode.tooMuchRetryAbove += kTooMuchRetryEvery;
         if (!tell(&Callback::onToMuchRetry)) return;
     }
 
     Action action = classify(error);
+    TESSEL_LOGD(mInstanceId, "retry limit: %d", mRetryCountLimit);
     if (count > mRetryCountLimit) action = Action::kReportOutside;
     if (isLineSwitchDue(action)) {
         mEpisode.lastLineSwitchCount = count;
@@ -312,7 +316,7 @@ void TesselRetryProcessor::cancelStall() {
 void TesselRetryProcessor::onStallTimer() {
     const int64_t stallMs = TesselTime::nowMs() - *mEpisode.stallStartMs;
     if (stallMs >= mStallRetryTimeoutMs) {
-        TESSEL_LOGD(mInstanceId, "MSG_STALL_RETRY, giving up after %" PRId64 " ms", stallMs);
+        TESSEL_LOGD(mInstanceId, "giving up the stall after %" PRId64 " ms", stallMs);
         const TesselErrorRecord error(TesselErrorRecord::kStallTimeout, "Stall retry timeout",
                                       base::TesselJSONObject().put("stallTime", stallMs));
         return handleRetryForError(Action::kReportOutside, &error);
@@ -338,6 +342,7 @@ void TesselRetryProcessor::startResolutionDegrade() {
 }
 
 void TesselRetryProcessor::handleMessage(const base::TesselMessage& message) {
+    TESSEL_LOGD(mInstanceId, "%s", kMessageNames[message.what() - kStallRetry]);
     switch (static_cast<Message>(message.what())) {
         case kStallRetry:
             return onStallTimer();

@@ -84,7 +84,7 @@ void configCompressor(const TesselOptionWriter& writer) {
     const auto parameter = [&](const TesselOptionKey& key, const char* hostSwitch, const char* hostValue,
                                const TesselSetting& remoteValue, const TesselSetting& streamValue) {
         if (writer.intProperty(hostSwitch) == 1)
-            writer.write(key, {"property", writer.properties.getFloat(hostValue, -1)}, kIfSet);
+            writer.write(key, fromProperty(writer.properties.getFloat(hostValue, -1)), kIfSet);
         else
             writer.writeFirst(key, {{remoteValue, kIfSet}, {streamValue, kIfSet}});
     };
@@ -154,8 +154,8 @@ void configHostLoudness(const TesselOptionWriter& writer) {
         writer.properties.getJSON("SarnexKeySetAudioLoudnessStrategy3ExternalConfig");
     for (const auto& [name, key] : kMembers) {
         const bool isFloat = key.valueType() == TesselOptionKey::ValueType::kFloat;
-        if (isFloat && wish.isFloat(name)) writer.write(key, {"property", wish.getFloat(name)});
-        if (!isFloat && wish.isInteger(name)) writer.write(key, {"property", wish.getLong(name)});
+        if (isFloat && wish.isFloat(name)) writer.write(key, fromProperty(wish.getFloat(name)));
+        if (!isFloat && wish.isInteger(name)) writer.write(key, fromProperty(wish.getLong(name)));
     }
 }
 
@@ -165,17 +165,17 @@ void configAudioChannelExpand(const TesselOptionWriter& writer) {
     const TesselJSONObject wish(text);
     if (wish.empty()) return;
     writer.write({
-        {MEDIA_PLAYER_OPTION_ENABLE_AUDIO_CHANNEL_EXPAND, {"property", 1}},
-        {MEDIA_PLAYER_OPTION_AUDIO_CHANNEL_EXPAND_POSITION, {"property", wish.optInt("position", 0)}},
-        {MEDIA_PLAYER_OPTION_AUDIO_LEFT_RMS_BIGGER, {"property", wish.optInt("left_rms_bigger", 1)}},
-        {MEDIA_PLAYER_OPTION_AUDIO_CHANNEL_EXPAND_MIX_RATIO, {"property", wish.optFloat("mix_ratio", 0)}},
-        {MEDIA_PLAYER_OPTION_AUDIO_CHANNEL_EXPAND_PROCESS_TYPE, {"property", wish.optInt("process_type", 0)}},
+        {MEDIA_PLAYER_OPTION_ENABLE_AUDIO_CHANNEL_EXPAND, fromProperty(1)},
+        {MEDIA_PLAYER_OPTION_AUDIO_CHANNEL_EXPAND_POSITION, fromProperty(wish.optInt("position", 0))},
+        {MEDIA_PLAYER_OPTION_AUDIO_LEFT_RMS_BIGGER, fromProperty(wish.optInt("left_rms_bigger", 1))},
+        {MEDIA_PLAYER_OPTION_AUDIO_CHANNEL_EXPAND_MIX_RATIO, fromProperty(wish.optFloat("mix_ratio", 0))},
+        {MEDIA_PLAYER_OPTION_AUDIO_CHANNEL_EXPAND_PROCESS_TYPE, fromProperty(wish.optInt("process_type", 0))},
         {MEDIA_PLAYER_OPTION_AUDIO_CHANNEL_EXPAND_OPEN_ANALYZE_AUDIO_FRAME,
-         {"property", wish.optInt("open_analyze_audio_frame", 0)}},
+         fromProperty(wish.optInt("open_analyze_audio_frame", 0))},
         {MEDIA_PLAYER_OPTION_AUDIO_CHANNEL_EXPAND_CALCULATE_TIME,
-         {"property", wish.optFloat("calculate_time", 0)}},
+         fromProperty(wish.optFloat("calculate_time", 0))},
         {MEDIA_PLAYER_OPTION_AUDIO_CHANNEL_EXPAND_LEFT_RIGHT_DIFF,
-         {"property", wish.optFloat("left_right_diff", 0)}},
+         fromProperty(wish.optFloat("left_right_diff", 0))},
     });
 }
 
@@ -186,10 +186,10 @@ void configAudioStereoPlayback(const TesselOptionWriter& writer) {
     const TesselJSONObject wish(text);
     if (wish.empty()) return;
     writer.write({
-        {MEDIA_PLAYER_OPTION_ENABLE_AUDIO_STEREO_PLAYBACK, {"property", 1}},
-        {MEDIA_PLAYER_OPTION_AUDIO_STEREO_PLAYBACK_POSITION, {"property", wish.optInt("position", 0)}},
+        {MEDIA_PLAYER_OPTION_ENABLE_AUDIO_STEREO_PLAYBACK, fromProperty(1)},
+        {MEDIA_PLAYER_OPTION_AUDIO_STEREO_PLAYBACK_POSITION, fromProperty(wish.optInt("position", 0))},
         {MEDIA_PLAYER_OPTION_AUDIO_STEREO_PLAYBACK_PARAMETER_UPDATED,
-         {"property", wish.optString("parameter", "")}},
+         fromProperty(wish.optString("parameter", ""))},
     });
 }
 
@@ -211,7 +211,7 @@ void configGainAndWatermark(const TesselOptionWriter& writer) {
                     "SarnexKeySetAudioWatermarkEnable"))
         writer.write({
             {MEDIA_PLAYER_OPTION_AUDIO_WATER_MARK_CONTENT,
-             {"property", writer.textProperty("SarnexKeySetAudioWatermarkContent")}},
+             fromProperty(writer.textProperty("SarnexKeySetAudioWatermarkContent"))},
             {MEDIA_PLAYER_OPTION_AUDIO_WATER_MARK_APP_ID, writer.property("SarnexKeySetAudioWatermarkAppid")},
         });
 }
@@ -221,10 +221,10 @@ void configQxAPVolumeGain(const TesselOptionWriter& writer) {
     const std::string text = writer.textProperty("SarnexKeySetAudioQxAPEffect");
     const TesselJSONObject wish = text.empty() ? TesselJSONObject() : TesselJSONObject(text);
     const bool isEnabled = wish.optInt("enable_volume_gain", 0) == 1;
-    writer.write(MEDIA_PLAYER_OPTION_ENABLE_QXAP_AUDIO_EFFECT, {"property", isEnabled});
+    writer.write(MEDIA_PLAYER_OPTION_ENABLE_QXAP_AUDIO_EFFECT, fromProperty(isEnabled));
     if (text.empty() || isEnabled) writer.write(MEDIA_PLAYER_OPTION_ENABLE_QXAP_GAIN_VOLUME, 0);
     const int32_t type = wish.optInt("effect_type", -1);
-    if (isEnabled && writer.write(MEDIA_PLAYER_OPTION_QXAP_AUDIO_EFFECT_TYPE, {"property", type}, kIfSet))
+    if (isEnabled && writer.write(MEDIA_PLAYER_OPTION_QXAP_AUDIO_EFFECT_TYPE, fromProperty(type), kIfSet))
         TESSEL_LOGD(writer.id, "[live_audio]qxapVolumeGain effectType: %s(%d)",
                     audioEffectTypeToString(type).c_str(), type);
 }
@@ -236,7 +236,7 @@ void configTonalkitProcess(const TesselOptionWriter& writer) {
 
     Params::TonalkitProcessConfig kit = writer.sdk.tonalkitProcessConfig;  // toJSON changes it
     const auto textOf = [](base::TesselJSONClass& record) {
-        return TesselSetting("sdkParam", record.toJSON(false).toString(4));
+        return fromStream(record.toJSON(false).toString(4));
     };
     writer.write({
         {MEDIA_PLAYER_OPTION_ENABLE_TONALKIT_ALGO_POSITION1, kit.tonalkitAlgoPosition1.enable},
@@ -251,7 +251,7 @@ void configTonalkitProcess(const TesselOptionWriter& writer) {
     });
     if (!kit.ans.sw) return;
     const auto whole = TesselJSONObject().put("tonalkit_player_process_config", kit.toJSON(false));
-    writer.write(MEDIA_PLAYER_OPTION_TONALKIT_DENOISE_CONFIG, {"sdkParam", whole.toString(4)});
+    writer.write(MEDIA_PLAYER_OPTION_TONALKIT_DENOISE_CONFIG, fromStream(whole.toString(4)));
 }
 
 void configAudioDecoder(const TesselOptionWriter& writer) {

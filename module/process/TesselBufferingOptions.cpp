@@ -28,21 +28,13 @@ bool configLowLatencyProperty(const TesselOptionWriter& writer, HurryReport& rep
         return false;
     }
     writer.write({
-        {MEDIA_PLAYER_OPTION_CATCHUP_SPEED,
-         {"property", wish.getFloat("catch_speed")},
-         kIfPositive,
+        {MEDIA_PLAYER_OPTION_CATCHUP_SPEED, fromProperty(wish.getFloat("catch_speed")), kIfPositive,
          &report.catchSpeed},
-        {MEDIA_PLAYER_OPTION_HURRY_START_MS,
-         {"property", wish.getLong("hurry_skip_start")},
-         kAlways,
+        {MEDIA_PLAYER_OPTION_HURRY_START_MS, fromProperty(wish.getLong("hurry_skip_start")), kAlways,
          &report.skipStart},
-        {MEDIA_PLAYER_OPTION_SLOW_PLAY_MILLISECOND,
-         {"property", wish.getLong("slow_play_millisecond")},
-         kAlways,
-         &report.slowPlayTime},
-        {MEDIA_PLAYER_OPTION_SLOW_PLAY_SPEED,
-         {"property", wish.getFloat("slow_play_speed")},
-         kIfPositive,
+        {MEDIA_PLAYER_OPTION_SLOW_PLAY_MILLISECOND, fromProperty(wish.getLong("slow_play_millisecond")),
+         kAlways, &report.slowPlayTime},
+        {MEDIA_PLAYER_OPTION_SLOW_PLAY_SPEED, fromProperty(wish.getFloat("slow_play_speed")), kIfPositive,
          &report.slowSpeed},
     });
     return true;
@@ -57,8 +49,8 @@ void configStreamCatchUp(const TesselOptionWriter& writer, HurryReport& report) 
     writer.writeFirst(MEDIA_PLAYER_OPTION_HURRY_TYPE, {{adapt.HurryType, kIfGiven}, {kPlayFaster}});
     const int64_t hurryMs =
         adapt.HurryMillisecond > 0 ? adapt.HurryMillisecond : int64_t{adapt.HurryTime} * 1000;
-    if (writer.write(MEDIA_PLAYER_OPTION_HURRY_MILLISECOND, {"sdkParam", hurryMs}, kIfPositive))
-        writer.write(MEDIA_PLAYER_OPTION_HURRY_TIME, {"sdkParam", hurryMs / 1000});
+    if (writer.write(MEDIA_PLAYER_OPTION_HURRY_MILLISECOND, fromStream(hurryMs), kIfPositive))
+        writer.write(MEDIA_PLAYER_OPTION_HURRY_TIME, fromStream(hurryMs / 1000));
     writer.write({
         {MEDIA_PLAYER_OPTION_HURRY_INTERVAL, adapt.HurryInterval, kIfPositive, &report.interval},
         {MEDIA_PLAYER_OPTION_HURRY_ONCE_MAX, adapt.HurryOnceMax, kIfPositive, &report.onceMax},
@@ -91,7 +83,7 @@ void configStreamCatchUp(const TesselOptionWriter& writer, HurryReport& report) 
 
 void configHostCatchUp(const TesselOptionWriter& writer, HurryReport& report) {
     const auto speed = [&](const char* name) {
-        return TesselSetting("property", static_cast<float>(writer.intProperty(name)) / 1000);
+        return fromProperty(static_cast<float>(writer.intProperty(name)) / 1000);
     };
     report.enabled = true;
     writer.writeFirst(MEDIA_PLAYER_OPTION_HURRY_TYPE,
@@ -99,8 +91,7 @@ void configHostCatchUp(const TesselOptionWriter& writer, HurryReport& report) {
     writer.write({
         {MEDIA_PLAYER_OPTION_HURRY_TIME, writer.property("SarnexKeySetHurryTime"), kIfPositive, &report.time},
         {MEDIA_PLAYER_OPTION_HURRY_MILLISECOND,
-         {"property", int64_t{writer.intProperty("SarnexKeySetHurryTime")} * 1000},
-         kIfPositive},
+         fromProperty(int64_t{writer.intProperty("SarnexKeySetHurryTime")} * 1000), kIfPositive},
         {MEDIA_PLAYER_OPTION_CATCHUP_SPEED, speed("SarnexKeySetHurrySpeed"), kIfPositive, &report.catchSpeed},
         {MEDIA_PLAYER_OPTION_SLOW_PLAY_TIME, writer.property("SarnexKeySetSlowTime"), kIfPositive,
          &report.slowPlayTime},
@@ -126,7 +117,7 @@ void configStartUp(const TesselOptionWriter& writer) {
     const int64_t suggestedMs = base::TesselVexaHooks::getStartPlayAudioBufferThresholdMs(
         bundle->play.sessionId, bundle->play.stalls.buffering.count, bundle->play.errors.retryCount, -1);
     writer.writeFirst(MEDIA_PLAYER_OPTION_START_PLAY_BUFFER_THRES,
-                      {{{"strategy", suggestedMs}, kIfNotNegative},
+                      {{fromStrategy(suggestedMs), kIfNotNegative},
                        {writer.property("SarnexKeySetStartPlayAudioBufferThresholdMs"), kIfNotNegative},
                        {sdk.StartPlayAudioBufferThreshold, kIfNotNegative},
                        {writer.remote.mStartPlayBufferThresholdMs, kIfNotNegative}},
@@ -179,7 +170,7 @@ void configBuffering(const TesselOptionWriter& writer) {
                           &report.maxCacheSeconds);
     writer.writeFirst(MEDIA_PLAYER_OPTION_PLAY_SPLIT_STREAM,
                       {{sdk.EnableSplitStream, kIfOn},
-                       {{"playerConfig", writer.config.getConfiguration().enablePlaySpiltStream}, kIfOn}},
+                       {fromConfiguration(writer.config.getConfiguration().enablePlaySpiltStream), kIfOn}},
                       &report.playSplitStream);
 }
 

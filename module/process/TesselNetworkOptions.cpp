@@ -47,13 +47,13 @@ void configStartupBitrate(const TesselOptionWriter& writer) {
     if (isByStrategy) bundle->play.abr.startupBitratePredict = std::to_string(1);
     if (wish != 1 && !isByStrategy) return;
 
-    writer.write(MEDIA_PLAYER_OPTION_SET_LIVE_ABR_ENABLE_STARTUP_BITRATE, {"sdkParam", 1}, kAlways,
+    writer.write(MEDIA_PLAYER_OPTION_SET_LIVE_ABR_ENABLE_STARTUP_BITRATE, fromStream(1), kAlways,
                  &bundle->play.abr.startupType);
     if (bundle->play.nqeInfo.empty()) return;
     const base::TesselJSONObject network(bundle->play.nqeInfo);
     if (network.has("recommend_bitrate"))
         writer.write(MEDIA_PLAYER_OPTION_SET_LIVE_ABR_STARTUP_DOWNLOAD_SPEED,
-                     {"strategy", network.optInt("recommend_bitrate", 0)});
+                     fromStrategy(network.optInt("recommend_bitrate", 0)));
 }
 
 }  // namespace
@@ -64,7 +64,7 @@ void configTransport(const TesselOptionWriter& writer) {
     writer.write({
         {MEDIA_PLAYER_OPTION_STREAM_FORMAT, {"default", streamFormatName(writer.config)}},
         {MEDIA_PLAYER_OPTION_BUSINESS_TYPE, 0},
-        {MEDIA_PLAYER_OPTION_ENABLE_CERT_VERIFY, {"sdkParam", sdk.EnableCertVerify != 0}},
+        {MEDIA_PLAYER_OPTION_ENABLE_CERT_VERIFY, fromStream(sdk.EnableCertVerify != 0)},
         {MEDIA_PLAYER_OPTION_HTTP_KEEP_ORIGIN_HOST, sdk.EnableHttpKeepOriginHost},
         {MEDIA_PLAYER_OPTION_ENABLE_PROTOCOL_DOWNGRADE, sdk.ProtocolDowngrade},
         {MEDIA_PLAYER_OPTION_PROTOCOL_RETRY_TIMES, sdk.ProtocolRetryTimes, kIfPositive},
@@ -83,7 +83,7 @@ void configTransport(const TesselOptionWriter& writer) {
         sdk.EnableUseLSSocketBuffer == 1 ? base::TesselVexaHooks::getSocketReceiveBufferSize() : -1;
     writer.writeFirst(
         MEDIA_PLAYER_OPTION_SET_SOCKET_RECV_BUFFER_SIZE,
-        {{{"strategy", suggestedBytes}, kIfPositive}, {sdk.SocketReceiveBufferSize, kIfPositive}});
+        {{fromStrategy(suggestedBytes), kIfPositive}, {sdk.SocketReceiveBufferSize, kIfPositive}});
     writer.writeFirst(MEDIA_PLAYER_OPTION_ENABLE_TCP_FAST_OPEN,
                       {{sdk.EnableTcpFastOpen, kIfOn}, {remote.mEnableTcpFastOpen, kIfOn}});
     writer.writeFirst(MEDIA_PLAYER_OPTION_ENABLE_CHECK_PACKET_CORRUPT,
@@ -126,7 +126,7 @@ void configABRParams(const TesselOptionWriter& writer) {
                       {MEDIA_PLAYER_OPTION_ENABLE_FLV_DUMMY_ABR, sdk.EnableFLVDummyABR}});
     writer.writeFirst(MEDIA_PLAYER_OPTION_DISABLE_ALGORITHM,
                       {{sdk.disable_algorithm, kIfGiven},
-                       {{"property", writer.intProperty("SarnexKeySetABRAlgorithm") != 1}}});
+                       {fromProperty(writer.intProperty("SarnexKeySetABRAlgorithm") != 1)}});
     if (writer.write(MEDIA_PLAYER_OPTION_SET_LIVE_ABR_CHECK_ENHANCE, sdk.EnableABRCheckEnhance, kIfOn,
                      &writer.bundle()->play.abr.checkEnhance))
         writer.write(MEDIA_PLAYER_OPTION_SET_LIVE_ABR_CHECK_INTERVAL, sdk.ABRCheckInterval);

@@ -46,6 +46,13 @@ struct TesselSetting {
     bool isGiven;  // as opposed to left at its default
 };
 
+// For values that were worked out from what a source says.
+TesselSetting fromProperty(const auto& value) { return {"property", value}; }
+TesselSetting fromConfiguration(const auto& value) { return {"playerConfig", value}; }
+TesselSetting fromStream(const auto& value) { return {"sdkParam", value}; }
+TesselSetting fromRemote(const auto& value) { return {"corvel", value}; }
+TesselSetting fromStrategy(const auto& value) { return {"strategy", value}; }
+
 // On the player's thread, for one stage's choices. A later write replaces an earlier one.
 class TesselOptionWriter {
 public:

@@ -154,18 +154,18 @@ bool TesselConfigProcess::doProcess(TesselConfig* config) {
     const TesselOptionWriter writer(*config, mId);
     const orvane::OrvaneConfiguration& host = config->getConfiguration();
     writer.writeFirst(MEDIA_PLAYER_OPTION_DECODE_EXTERN_INFO,
-                      {{{"playerConfig", host.enableSei}, kIfOn},
+                      {{fromConfiguration(host.enableSei), kIfOn},
                        {writer.property("SarnexKeySetEnableSeiUpload"), kIfOn},
                        {0}});
     writer.writeFirst(MEDIA_PLAYER_OPTION_HARDWARE_DECODE_ENABLE,
-                      {{{"playerConfig", host.enableHardwareDecode}, kIfOn},
+                      {{fromConfiguration(host.enableHardwareDecode), kIfOn},
                        {writer.property("SarnexKeySetHardwareDecode"), kIfOn},
                        {0}});
     const auto microseconds = [](int32_t ms) { return int64_t{ms} * 1000; };
     writer.writeFirst(
         MEDIA_PLAYER_OPTION_NETWORK_TIMEOUT_MICROSECONDS,
-        {{{"property", microseconds(writer.intProperty("SarnexKeySetNetworkTimeoutMS"))}, kIfPositive},
-         {{"playerConfig", microseconds(host.networkTimeoutMs)}, kIfPositive}});
+        {{fromProperty(microseconds(writer.intProperty("SarnexKeySetNetworkTimeoutMS"))), kIfPositive},
+         {fromConfiguration(microseconds(host.networkTimeoutMs)), kIfPositive}});
     return true;
 }
 

@@ -58,7 +58,7 @@ void configRealTime(const TesselOptionWriter& writer) {
 
     writer.write({
         {MEDIA_PLAYER_OPTION_ENABLE_RTC_PLAY,
-         {"sdkParam", vantel.EnableRtsPlayV3 == 1 ? kThirdGenerationPlayer : vantel.EnableRtsSDK.value()},
+         fromStream(vantel.EnableRtsPlayV3 == 1 ? kThirdGenerationPlayer : vantel.EnableRtsSDK.value()),
          kIfNotZero},
         {MEDIA_PLAYER_OPTION_NEW_ORVANE, 1},
         {MEDIA_PLAYER_OPTION_RTC_VENDOR_TYPE, 1},
@@ -76,13 +76,12 @@ void configRealTime(const TesselOptionWriter& writer) {
         {MEDIA_PLAYER_OPTION_EGL_NEED_WORKAROUND, vantel.EnableEglWorkAround},
         {MEDIA_PLAYER_OPTION_QUERY_WINSIZE, vantel.EnableQueryWinSize},
         {MEDIA_PLAYER_OPTION_RTC_ENABLE_PLUGIN_LOAD, vantel.EnableRtsPluginLoad},
-        {MEDIA_PLAYER_OPTION_RTC_PROFILE_CONFIG,
-         {"sdkParam", vantel.rtcProfileParameter.object().toString(4)}},
+        {MEDIA_PLAYER_OPTION_RTC_PROFILE_CONFIG, fromStream(vantel.rtcProfileParameter.object().toString(4))},
     });
     if (vantel.engineParams.empty()) return;
     const auto engine =
         base::TesselJSONObject().put("s_realx_params", vantel.engineParams.object().toString());
-    writer.write(MEDIA_PLAYER_OPTION_RTC_PARAMS_JSON, {"sdkParam", engine.toString(4)});
+    writer.write(MEDIA_PLAYER_OPTION_RTC_PARAMS_JSON, fromStream(engine.toString(4)));
 }
 
 }  // namespace tesselplayer::module

@@ -17,6 +17,7 @@ constexpr int32_t kMinRtsSdk = 5;
 
 // The values of "SarnexKeySetQosConstraint".
 enum QosConstraint : int32_t { kNoConstraint, kLowLatency, kFastFirstFrame, kFlv };
+constexpr const char* kQosConstraintNames[] = {"default", "low latency", "fast first frame", "flv"};
 
 bool isListed(const std::string& list, const std::string& entry) {
     return std::ranges::count(base::TesselUtils::split(list, ","), entry) > 0;
@@ -36,17 +37,23 @@ bool isCodecForbidden(const Params& params) {
 bool isRtcNetworkSmooth(const std::string& networkInfo, const Params& params) {
     const auto& global = params.globalTavroConfig;
     const auto& filter = params.vantelConfig.rtcFilterParameter;
+    const bool checksLevel =
+        filter.enable_net_connection_type_check == 1 || global.enable_net_connection_type_check == 1;
+    if (!checksLevel && filter.enable_rtt_check == 0 && filter.enable_lossrate_check == 0) {
+        TESSEL_LOGD(nullptr, "all network check disabled");
+        return true;
+    }
     if (networkInfo.empty()) {
         TESSEL_LOGD(nullptr, "net info is empty");
         return true;
     }
     const base::TesselJSONObject info(networkInfo);
+    if (info.empty()) TESSEL_LOGW(nullptr, "net info is invalid");
 
     const int32_t level = info.optInt("net_effective_connection_type", -1);
     const std::string& levels =
         preferring(global.net_effective_connection_type_filter, filter.net_effective_connection_type_filter);
-    if ((filter.enable_net_connection_type_check == 1 || global.enable_net_connection_type_check == 1) &&
-        level != -1 && !levels.empty() && !isListed(levels, std::to_string(level))) {
+    if (checksLevel && level != -1 && !levels.empty() && !isListed(levels, std::to_string(level))) {
         TESSEL_LOGI(nullptr, "current nqe level: %d, not in filter list: %s", level, levels.c_str());
         return false;
     }
@@ -69,7 +76,10 @@ bool isRtcNetworkSmooth(const std::string& networkInfo, const Params& params) {
 bool meetsQosConstraint(const TesselPropertyConfig& properties) {
     if (!properties.isIntSet("SarnexKeySetQosConstraint")) return true;
     const int32_t constraint = properties.getInt("SarnexKeySetQosConstraint", kNoConstraint);
-    TESSEL_LOGD(nullptr, "user-set qos constraint: %d", constraint);
+    if (constraint >= kNoConstraint && constraint <= kFlv)
+        TESSEL_LOGD(nullptr, "user-set qos constraint: %s", kQosConstraintNames[constraint]);
+    else
+        TESSEL_LOGD(nullptr, "user-set qos constraint: unknown option %d", constraint);
     return constraint == kNoConstraint || constraint == kLowLatency;
 }
 

@@ -46,12 +46,12 @@ const Codec* recogniseCodec(const TesselOptionWriter& writer) {
 
 TesselSetting chooseHardwareDecode(const TesselOptionWriter& writer, const Codec* codec) {
     if (writer.sdk.vr.isValid()) return {"VR", 1};
-    if (writer.sdk.EnableSoftwareDecode == 1) return {"sdkParam", 0};
+    if (writer.sdk.EnableSoftwareDecode == 1) return fromStream(0);
     if (isRealTimePlay(writer) && writer.sdk.vantelConfig.EnableRtsSDK < kFirstRtsSdkWithHardware)
         return {"vantel", 0};
     if (codec) return writer.property(codec->hardwareProperty);
-    return {"playerConfig",
-            writer.config.getOnceConfig()->getIntOption(MEDIA_PLAYER_OPTION_HARDWARE_DECODE_ENABLE, 0)};
+    return fromConfiguration(
+        writer.config.getOnceConfig()->getIntOption(MEDIA_PLAYER_OPTION_HARDWARE_DECODE_ENABLE, 0));
 }
 
 void configHardwareDecoder(const TesselOptionWriter& writer, const Codec* codec) {
@@ -88,7 +88,7 @@ void configMediaCodec(const TesselOptionWriter& writer) {
     writer.write({
         {MEDIA_PLAYER_OPTION_ENABLE_R_LOW_LATENCY, sdk.EnableMediaCodecLowLatency},
         {MEDIA_PLAYER_OPTION_DUMMY_SURFACE_FORBID,
-         {"corvel", writer.remote.mEnableMediaCodecDummySurface.value != 1}},
+         fromRemote(writer.remote.mEnableMediaCodecDummySurface.value != 1)},
         {MEDIA_PLAYER_OPTION_MEDIA_CODEC_SIDE_DATA, writer.property("SarnexKeySetMediaCodecCheckSideData")},
         {MEDIA_PLAYER_OPTION_VIDEO_HARDWARE_DECODER_TRANSFERFROM_GPU, 0},
         {MEDIA_PLAYER_OPTION_ENABLE_MEDIA_CODEC_FAIR_MUTEX, sdk.EnableMediaCodecFairMutex, kIfSet},
@@ -144,7 +144,7 @@ void configAVSync(const TesselOptionWriter& writer) {
     writer.write(MEDIA_PLAYER_OPTION_SET_FRAMES_DROP, sdk.avSyncConfig.DropFrameCount, kIfGiven);
     if (const auto& diffMs = sdk.avSyncConfig.FramesDropChangeDiffTime; diffMs.hasValue())
         writer.write(MEDIA_PLAYER_OPTION_FRAMES_DROP_CHANGE_DIFF_TIMES,
-                     {"sdkParam", std::max(diffMs.value(), kMinFramesDropDiffMs)});
+                     fromStream(std::max(diffMs.value(), kMinFramesDropDiffMs)));
 }
 
 void configDropFrame(const TesselOptionWriter& writer) {
@@ -152,17 +152,11 @@ void configDropFrame(const TesselOptionWriter& writer) {
     if (const auto wish = writer.properties.getJSON("SarnexKeySetDropFrameConfig"); !wish.empty()) {
         auto& report = bundle->player;
         writer.write({
-            {MEDIA_PLAYER_OPTION_DROP_FRAME_BY_USER,
-             {"property", wish.optInt("enable", 0) == 1},
-             kAlways,
+            {MEDIA_PLAYER_OPTION_DROP_FRAME_BY_USER, fromProperty(wish.optInt("enable", 0) == 1), kAlways,
              &report.enableDropFrame},
-            {MEDIA_PLAYER_OPTION_DROP_FRAME_RATE,
-             {"property", wish.optInt("dropFrameRate", -1)},
-             kAlways,
+            {MEDIA_PLAYER_OPTION_DROP_FRAME_RATE, fromProperty(wish.optInt("dropFrameRate", -1)), kAlways,
              &report.dropFrameRate},
-            {MEDIA_PLAYER_OPTION_DROP_FRAME_MIN_FPS,
-             {"property", wish.optInt("dropFrameMinFps", 0)},
-             kAlways,
+            {MEDIA_PLAYER_OPTION_DROP_FRAME_MIN_FPS, fromProperty(wish.optInt("dropFrameMinFps", 0)), kAlways,
              &report.dropFrameMinFps},
         });
     }
