@@ -92,10 +92,9 @@ void FirstFrame::reportFirstOfPlay() {
 void FirstFrame::reportFirstAfterReopen() {
     TesselLiveLoggerService& logger = mPlayer.logger();
     logger.onSessionFirstFrame();
-    if (!mPlayer.play.pendingResolutionSwitchReport) {
-        logger.onRetry(0);
-        mControl.reportRenderStallAcrossRestart();
-    }
+    const bool isSwitch = mPlayer.play.pendingResolutionSwitchReport;
+    if (!isSwitch) logger.onRetry(0);
+    if (!isSwitch || logger.isStalling()) mControl.reportRenderStallAcrossRestart();
     if (logger.isStalling()) logger.onStallEnd(TesselLiveLoggerV2::kFirstFrameAfterStall);
     if (logger.hasErrorHappened()) logger.onErrorRecovered();
 }

@@ -74,7 +74,7 @@ void PlayControl::resume() {
     TesselMediaPlayer& mediaPlayer = *mPlayer.mediaPlayer;
     mediaPlayer.resume();
     mPlayer.applyMute();
-    if (mPlayer.session.showedFirstFrame) {
+    if (mPlayer.session.showedFirstFrame) {  // a failed attempt leaves the times of the last good one
         mPlayer.setStatus(OrvaneStatusPlaying);
     } else {
         mPlayer.setStatus(mediaPlayer.isPreparing() ? OrvaneStatusPreparing : OrvaneStatusPrepared);
@@ -310,7 +310,7 @@ void PlayControl::doStop(bool callByUser, const char* callApi) {
     // The reports ask the engine, so they come before its stop.
     stopped->closeAllTraits(false);
     takeLastWordsOfEngine();
-    reportRenderStallAcrossRestart();
+    if (callByUser) reportRenderStallAcrossRestart();  // otherwise the next first frame ends the stall
     mMonitors.endSilence();
     mPlayer.ferrio().stop();
     mPlayer.retry->stop();
@@ -344,8 +344,12 @@ void PlayControl::doStop(bool callByUser, const char* callApi) {
 
 void PlayControl::takeLastWordsOfEngine() {
     const TesselMediaPlayer& engine = *mPlayer.mediaPlayer;
-    mPlayer.play.lastVideoRenderTimeMs = engine.getLongOption(MEDIA_PLAYER_OPTION_LAST_VIDEO_RENDER_TIME, -1);
-    mPlayer.play.lastAudioRenderTimeMs = engine.getLongOption(MEDIA_PLAYER_OPTION_LAST_AUDIO_RENDER_TIME, -1);
+    if (mPlayer.session.showedFirstFrame) {  // a failed attempt leaves the times of the last good one
+        mPlayer.play.lastVideoRenderTimeMs =
+            engine.getLongOption(MEDIA_PLAYER_OPTION_LAST_VIDEO_RENDER_TIME, -1);
+        mPlayer.play.lastAudioRenderTimeMs =
+            engine.getLongOption(MEDIA_PLAYER_OPTION_LAST_AUDIO_RENDER_TIME, -1);
+    }
 
     const std::string text = engine.getStringOption(MEDIA_PLAYER_OPTION_RTC_MINISDP_CUSTOM_PARAMS, "");
     if (text.empty()) return;

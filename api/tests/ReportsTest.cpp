@@ -70,7 +70,8 @@ TEST_F(Reports, TellTheWayToTheFirstFrameAndHowPlayingWent) {
     for (const char* step :
          {"start", "sdk_dns_analysis_end", "player_open_input_start", "player_dns_analysis_end",
           "tcp_connect_end", "tcp_first_package_end", "first_video_package_end",
-          "first_video_frame_decode_end", "first_frame_from_player_core", "first_frame_render_end"})
+          "first_video_frame_decode_end", "first_video_frame_send_outlet_time",
+          "first_frame_from_player_core", "first_frame_render_end"})
         EXPECT_LE(std::exchange(time, first.getLong(step)), first.getLong(step)) << step;
     EXPECT_EQ(first.getLong("total_cost"), time - first.getLong("start"));
     EXPECT_EQ(first.getString("cdn_ip"), "127.0.0.1");

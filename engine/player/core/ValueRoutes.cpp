@@ -102,6 +102,7 @@ const Routes& int64Queries() {
         }},
         {node::kBasePlayer, {
             key::kQueuedVideoMs, key::kQueuedAudioMs, key::kWaitAfterFirstPictureMs,
+            key::kVideoParameterSentTime, key::kFirstPictureSentTime,
             option::kAudioBufferMarkTime, option::kVideoBufferMarkTime, 462, 468, 469,
         }},
         {kDecoderOfStream, {471, 472, 473}},
@@ -113,8 +114,7 @@ const Routes& int64Queries() {
             key::kAllResponseReadTime, key::kManifestOpenTime, key::kManifestOpenedTime,
             key::kManifestReadTime, key::kAudioLiveOpenTime, key::kVideoLiveOpenTime,
             key::kAudioLiveConnectTime, key::kVideoLiveConnectTime, key::kAudioCachedCount,
-            key::kVideoCachedCount, key::kVideoParameterSentTime, key::kFirstPictureSentTime,
-            key::kBufferingEndTime, key::kPtsBufferBeforeSwitch, key::kCurrentVideoPts,
+            key::kVideoCachedCount, key::kBufferingEndTime, key::kPtsBufferBeforeSwitch, key::kCurrentVideoPts,
             option::kVideoBufferBeforeSwitch, option::kAudioBufferBeforeSwitch, 801, 802, 821, 822, 823, 824,
             825, 826, 827, 828, 829, 830, 867, 878, 1012,
         }},
