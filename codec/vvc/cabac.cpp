@@ -83,8 +83,7 @@ void vvrix_cabac_init_contexts(vvrix_cabac_contexts& contexts, int init_type, in
     for (int i = 0; i < kCtxCount; ++i) {
         const int slope = (kInitValues[init_type][i] >> 3) - 4, offset = kInitValues[init_type][i] & 7;
         const int state = std::clamp((slope * (qp - 16) >> 1) + offset * 18 + 1, 1, 127);
-        contexts[i].fast = state << 3;
-        contexts[i].slow = state << 7;
+        contexts[i].set(state << 3, state << 7);
         contexts[i].fast_shift = (kShiftIdx[i] >> 2) + 2;
         contexts[i].slow_shift = (kShiftIdx[i] & 3) + 3 + contexts[i].fast_shift;
     }

@@ -90,8 +90,20 @@ enum vvrix_context_index : int {
 
 // Two estimates of the probability of a 1, which adapt at their own rates.
 struct alignas(8) vvrix_cabac_context {
+    [[gnu::always_inline]] void set(uint32_t fast_estimate, uint32_t slow_estimate) {
+        fast = fast_estimate;
+        slow = slow_estimate;
+        const uint32_t probability = (fast_estimate * 16 + slow_estimate) >> 9;
+        mps_mask = -(probability >> 5);
+        lps_share = (probability ^ mps_mask) & 31;
+    }
+
     uint16_t fast, slow;  // of 10 and of 14 bits
-    uint16_t fast_shift, slow_shift;
+    uint8_t fast_shift, slow_shift;
+
+    // What a decision needs first, so that it doesn't have to wait for it.
+    uint8_t lps_share;  // the probability of the less probable bin, in 64ths
+    int8_t mps_mask;    // all ones when 1 is more probable
 };
 using vvrix_cabac_contexts = std::array<vvrix_cabac_context, kCtxCount>;
 
@@ -110,16 +122,13 @@ public:
     void init(const uint8_t* data, int64_t size);
 
     [[gnu::always_inline]] uint32_t decode(vvrix_cabac_context& context) {
-        const uint32_t fast = context.fast, slow = context.slow;
-        const uint32_t probability = fast * 16 + slow;
-        const uint32_t mps_mask = -(probability >> 14);
-        const uint64_t lps_share = uint64_t{(probability ^ mps_mask) >> 9 & 31} << (kOffsetShift - 1);
-        const uint64_t lps = ((mRange >> 60) * lps_share + (uint64_t{4} << kOffsetShift)) & kRangeBits;
-        const uint32_t bin_mask = decide(lps) ^ mps_mask;
+        const uint64_t lps = (((mRange >> 60) * context.lps_share >> 1) + 4) << kOffsetShift;
+        const uint32_t bin_mask = decide(lps) ^ context.mps_mask;
         const int shift = __builtin_clzll(mRange);
         mRange <<= shift;
-        context.fast = fast - (fast >> context.fast_shift) + ((bin_mask & 1023) >> context.fast_shift);
-        context.slow = slow - (slow >> context.slow_shift) + ((bin_mask & 16383) >> context.slow_shift);
+        const uint32_t fast = context.fast, slow = context.slow;
+        context.set(fast - (fast >> context.fast_shift) + ((bin_mask & 1023) >> context.fast_shift),
+                    slow - (slow >> context.slow_shift) + ((bin_mask & 16383) >> context.slow_shift));
         consume(shift);
         return bin_mask & 1;
     }
@@ -179,7 +188,6 @@ public:
 
 private:
     static constexpr int kOffsetShift = 55;
-    static constexpr uint64_t kRangeBits = ~uint64_t{0} << kOffsetShift;
     static constexpr int kMinLookAhead = 16;  // before every operation; none takes more
 
     // Goes over to the range of the MPS or of the LPS, and returns all ones for the LPS. Many of these

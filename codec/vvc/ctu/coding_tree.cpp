@@ -31,14 +31,16 @@ struct Node {
     CclmState cclm = kCclmAllowed;
     bool may_start_qp_group = true;
     uint8_t subdivision = 0, cqt_depth = 0, mtt_depth = 0;
-    uint8_t depth_offset = 0;   // binary splits that the picture's edge has forced
+    uint8_t depth_offset = 0;    // binary splits that the picture's edge has forced
     uint8_t repeated_split = 0;  // the binary split that would repeat the parent's ternary one
 
     bool crosses_right() const { return area.right() > area.picture_right; }
     bool crosses_bottom() const { return area.bottom() > area.picture_bottom; }
 };
 
-int count_splits(int splits) { return (splits & 1) + (splits >> 1 & 1) + (splits >> 2 & 1) + (splits >> 3 & 1) + (splits >> 4); }
+int count_splits(int splits) {
+    return (splits & 1) + (splits >> 1 & 1) + (splits >> 2 & 1) + (splits >> 3 & 1) + (splits >> 4);
+}
 
 CclmState cclm_after(CclmState state, int split) {
     if (state == kCclmAtWholeNode && split == kBinaryHorizontal) return kCclmAtHorizontalHalf;
@@ -53,7 +55,8 @@ public:
         : mCtx(ctx),
           mSps(*ctx.sps),
           mDualTree(ctx.is_intra_slice() && mSps.sps_qtbtt_dual_tree_intra_flag),
-          mQpGroupSubdivision(ctx.slice->pps->pps_cu_qp_delta_enabled_flag ? ctx.slice->CuQpDeltaSubdiv : -1) {}
+          mQpGroupSubdivision(ctx.slice->pps->pps_cu_qp_delta_enabled_flag ? ctx.slice->CuQpDeltaSubdiv
+                                                                           : -1) {}
 
     bool decode() { return mDualTree ? decode_dual_tree({mCtx.ctu}) : decode_node({mCtx.ctu}); }
 
@@ -67,18 +70,21 @@ private:
         if (!decode_node(node)) return false;
         node.tree = kChromaTree;
         node.may_start_qp_group = false;
-        if (node.area.width == kPipelineSize) node.cclm = luma_allows_cclm(node) ? kCclmAtWholeNode : kCclmForbidden;
+        if (node.area.width == kPipelineSize)
+            node.cclm = luma_allows_cclm(node) ? kCclmAtWholeNode : kCclmForbidden;
         return decode_node(node);
     }
 
     bool luma_allows_cclm(const Node& node) const {
         const vvrix_cu_traits& luma = mCtx.grid.at(node.area.x, node.area.y).traits;
-        const bool whole = 1 << luma.shape.log2_width == kPipelineSize && 1 << luma.shape.log2_height == kPipelineSize;
+        const bool whole =
+            1 << luma.shape.log2_width == kPipelineSize && 1 << luma.shape.log2_height == kPipelineSize;
         return whole ? !luma.isp : luma.shape.cqt_depth > node.cqt_depth;
     }
 
     bool decode_node(const Node& node) {
-        if (node.area.width < 4 || node.area.height < 4) return !vvrix_fault("decoder", "invalid CU width and height\n");
+        if (node.area.width < 4 || node.area.height < 4)
+            return !vvrix_fault("decoder", "invalid CU width and height\n");
         start_qp_group(node);
         const int split = decode_split(node);
         if (split == kNoSplit) return decode_coding_unit(node);
@@ -175,8 +181,10 @@ private:
         const int too_small = chroma ? 64 : node.modes == kInterOnly ? 32 : 0;
         int splits = 0;
         if (longer <= 1 << limits.log2_max_bt_size && samples > too_small) {
-            if (height > min_size && !(width > kPipelineSize && height <= kPipelineSize)) splits |= kBinaryHorizontal;
-            if (width > min_size && !(height > kPipelineSize && width <= kPipelineSize) && !(chroma && width == 8))
+            if (height > min_size && !(width > kPipelineSize && height <= kPipelineSize))
+                splits |= kBinaryHorizontal;
+            if (width > min_size && !(height > kPipelineSize && width <= kPipelineSize) &&
+                !(chroma && width == 8))
                 splits |= kBinaryVertical;
         }
         if (longer <= std::min(kPipelineSize, 1 << limits.log2_max_tt_size) && samples > 2 * too_small) {
@@ -184,7 +192,8 @@ private:
             if (width > 2 * min_size && !(chroma && width == 16)) splits |= kTernaryVertical;
         }
         if (node.crosses_bottom())
-            splits &= width > kPipelineSize || (node.crosses_right() && above_min_qt) ? kNoSplit : kBinaryHorizontal;
+            splits &= width > kPipelineSize || (node.crosses_right() && above_min_qt) ? kNoSplit
+                                                                                      : kBinaryHorizontal;
         else if (node.crosses_right())
             splits &= height > kPipelineSize ? kNoSplit : kBinaryVertical;
         return quad | (splits & ~node.repeated_split);
@@ -200,7 +209,8 @@ private:
         const bool must_split = node.crosses_right() || node.crosses_bottom();
         if (splits == 0) return must_split ? kQuad : kNoSplit;
 
-        const vvrix_block_shape left = shape_at(node, area.x - 1, area.y), above = shape_at(node, area.x, area.y - 1);
+        const vvrix_block_shape left = shape_at(node, area.x - 1, area.y),
+                                above = shape_at(node, area.x, area.y - 1);
         // How often the neighbours' sides go into the node's, as logarithms.
         const int left_parts = vvrix_log2(area.height) - left.log2_height;
         const int above_parts = vvrix_log2(area.width) - above.log2_width;
@@ -216,19 +226,23 @@ private:
             if (mCtx.flag(kCtxSplitQt + (node.cqt_depth >= 2 ? 3 : 0) + deeper)) return kQuad;
         }
 
-        const int verticals = count_splits(splits & kAnyVertical), horizontals = count_splits(splits & kAnyHorizontal);
+        const int verticals = count_splits(splits & kAnyVertical),
+                  horizontals = count_splits(splits & kAnyHorizontal);
         bool vertical = verticals > 0;
         if (verticals > 0 && horizontals > 0) {
             // The quotient of the sides is 0 for every neighbour that is larger.
             const int from_left = std::max(left_parts, -1), from_above = std::max(above_parts, -1);
             int context = verticals > horizontals ? 4 : 3;
             if (verticals == horizontals)
-                context = !area.has_left() || !area.has_top() || from_above == from_left ? 0 : from_above < from_left ? 1 : 2;
+                context = !area.has_left() || !area.has_top() || from_above == from_left ? 0
+                          : from_above < from_left                                       ? 1
+                                                                                         : 2;
             vertical = mCtx.flag(kCtxMttVertical + context);
         }
         splits &= vertical ? kAnyVertical : kAnyHorizontal;
         if (!(splits & kBinary) || !(splits & kTernary)) return splits;
-        return splits & (mCtx.flag(kCtxMttBinary + 2 * vertical + (node.mtt_depth <= 1)) ? kBinary : kTernary);
+        return splits &
+               (mCtx.flag(kCtxMttBinary + 2 * vertical + (node.mtt_depth <= 1)) ? kBinary : kTernary);
     }
 
     // Splits that would leave chroma blocks too small for intra prediction (modeTypeCondition).
@@ -236,13 +250,16 @@ private:
         const int samples = area.width * area.height;
         const int smallest_part = split & kBinary ? samples / 2 : samples / 4;
         if (smallest_part <= 16) return kIntraOnly;
-        const bool narrow = (split == kBinaryVertical && area.width == 8) || (split == kTernaryVertical && area.width == 16);
+        const bool narrow =
+            (split == kBinaryVertical && area.width == 8) || (split == kTernaryVertical && area.width == 16);
         if (!narrow && (smallest_part > 32 || split == kQuad)) return kAllModes;
-        return mCtx.is_intra_slice() || mCtx.flag(kCtxNonInter + has_intra_neighbour(area)) ? kIntraOnly : kInterOnly;
+        return mCtx.is_intra_slice() || mCtx.flag(kCtxNonInter + has_intra_neighbour(area)) ? kIntraOnly
+                                                                                            : kInterOnly;
     }
 
     bool has_intra_neighbour(const vvrix_area& area) const {
-        return mCtx.count_neighbours(area, [](const vvrix_cu_traits& cu) { return cu.mode == kModeIntra; }) > 0;
+        return mCtx.count_neighbours(area, [](const vvrix_cu_traits& cu) { return cu.mode == kModeIntra; }) >
+               0;
     }
 
     bool decode_coding_unit(const Node& node) {
@@ -260,11 +277,14 @@ private:
 
     void decode_pred_mode(vvrix_coding_unit& cu, ModeType modes) {
         const vvrix_area& area = cu.area;
-        const bool may_be_inter = !mCtx.is_intra_slice() && modes != kIntraOnly && area.width * area.height > 16;
+        const bool may_be_inter =
+            !mCtx.is_intra_slice() && modes != kIntraOnly && area.width * area.height > 16;
         const bool may_be_ibc = mSps.sps_ibc_enabled_flag && modes != kInterOnly &&
                                 std::max(area.width, area.height) <= kPipelineSize;
         if (may_be_inter || may_be_ibc)
-            cu.skip = mCtx.flag(kCtxCuSkip + mCtx.count_neighbours(area, [](const vvrix_cu_traits& other) { return other.skip; }));
+            cu.skip = mCtx.flag(kCtxCuSkip + mCtx.count_neighbours(area, [](const vvrix_cu_traits& other) {
+                return other.skip;
+            }));
         if (may_be_inter) {
             if (!cu.skip && modes == kAllModes && mCtx.flag(kCtxPredMode + has_intra_neighbour(area))) return;
             cu.mode = kModeInter;

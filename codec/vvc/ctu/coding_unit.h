@@ -49,9 +49,14 @@ struct vvrix_area {
     // One of the parts of a split, which are decoded row by row.
     vvrix_area part(int offset_x, int offset_y, int part_width, int part_height) const {
         const int part_y = y + offset_y;
-        return {x + offset_x, part_y, part_width, part_height,
+        return {x + offset_x,
+                part_y,
+                part_width,
+                part_height,
                 offset_y ? std::min(right(), picture_right) : top_end,
-                offset_x ? std::min(part_y + part_height, picture_bottom) : left_end, picture_right, picture_bottom};
+                offset_x ? std::min(part_y + part_height, picture_bottom) : left_end,
+                picture_right,
+                picture_bottom};
     }
 };
 
@@ -125,13 +130,16 @@ struct vvrix_coding_unit {
 
     int log2_width() const { return vvrix_log2(area.width); }
     int log2_height() const { return vvrix_log2(area.height); }
-    vvrix_affine_model affine_model(int list) const { return {control_points[list], inter.six_parameters, log2_width(), log2_height()}; }
+    vvrix_affine_model affine_model(int list) const {
+        return {control_points[list], inter.six_parameters, log2_width(), log2_height()};
+    }
     bool has_luma() const { return tree != kChromaTree; }
     bool has_chroma() const { return tree != kLumaTree; }
     bool has_subblocks() const { return inter.kind == kAffine || inter.kind == kSubblockTemporal; }
 };
 
-// In decoding order. No luma block has fewer than 16 samples, and no CU of a chroma tree covers fewer than 32.
+// In decoding order. No luma block has fewer than 16 samples, and no CU of a chroma tree covers fewer
+// than 32.
 struct vvrix_ctu_blocks {
     static constexpr int kLumaSamples = VVRIX_MAX_CTB_SIZE * VVRIX_MAX_CTB_SIZE;
     static constexpr int kMaxUnits = kLumaSamples / 16 + kLumaSamples / 32;
@@ -165,7 +173,9 @@ inline int vvrix_wide_angle_mode(int mode, int width, int height) {
 // (H.266 8.5.7.2). It is positive within the first partition.
 struct vvrix_gpm_line {
     vvrix_gpm_line(int partition, int width, int height);
-    int distance(int doubled_x, int doubled_y) const { return origin + doubled_x * step_x + doubled_y * step_y; }
+    int distance(int doubled_x, int doubled_y) const {
+        return origin + doubled_x * step_x + doubled_y * step_y;
+    }
 
     int origin, step_x, step_y;
 };

@@ -48,7 +48,8 @@ struct vvrix_ctu_context {
 
     // Of the 8x8 block with this sample, in the picture's motion field.
     vvrix_temporal_motion* temporal_motion(const vvrix_picture& picture, int x, int y) const {
-        return picture.temporal_motion_field + ((y0 + y) >> 3) * picture.temporal_motion_stride + ((x0 + x) >> 3);
+        return picture.temporal_motion_field + ((y0 + y) >> 3) * picture.temporal_motion_stride +
+               ((x0 + x) >> 3);
     }
 
     // The slice.
@@ -64,7 +65,8 @@ struct vvrix_ctu_context {
     int x0, y0;  // in the picture
     vvrix_area ctu;
     vvrix_ctu_edges* edges;
-    const vvrix_cu_info* row_above;  // from the CTU's first column on, and as far to both sides as the picture
+    const vvrix_cu_info*
+        row_above;  // from the CTU's first column on, and as far to both sides as the picture
 
     // What CUs hand on to later ones.
     int qp;  // the prediction for the quantization group, with the delta once that is coded
@@ -86,9 +88,13 @@ void vvrix_decode_intra_pred_modes(vvrix_ctu_context& ctx, vvrix_coding_unit& cu
 void vvrix_decode_inter_data(vvrix_ctu_context& ctx, vvrix_coding_unit& cu);
 bool vvrix_decode_cu_residual(vvrix_ctu_context& ctx, vvrix_coding_unit& cu);
 
+// Starts the reference samples on their way into the cache; they are needed when the CTU has been parsed.
+void vvrix_prefetch_references(const vvrix_ctu_context& ctx, const vvrix_coding_unit& cu);
+
 // Enters a complete CU into the grids, the edge lists, the histories and the picture's motion field.
 void vvrix_store_cu_info(vvrix_ctu_context& ctx, const vvrix_coding_unit& cu);
 
-// For the 8x8 blocks whose corner lies in the rectangle.
+// For the 8x8 blocks whose corner lies in the CU or in the rectangle, if the picture has a motion field.
+void vvrix_store_temporal_motion(const vvrix_ctu_context& ctx, const vvrix_coding_unit& cu);
 void vvrix_store_temporal_motion(const vvrix_ctu_context& ctx, int x, int y, int width, int height,
                                  const vvrix_motion& motion);

@@ -19,7 +19,9 @@ public:
         return mRows.reserve(count, "ctu_rows") && mColumns.reserve(count, "ctu_columns");
     }
 
-    Info* row(int ctu_column, int ctu_row) const { return mRows.data() + ctu_row * mRowLength + ctu_column * mCells; }
+    Info* row(int ctu_column, int ctu_row) const {
+        return mRows.data() + ctu_row * mRowLength + ctu_column * mCells;
+    }
 
     void load(vvrix_grid<Info>& grid, const vvrix_ctu_place& place) const {
         if (place.above || place.deblock_above) {
@@ -40,7 +42,9 @@ public:
     }
 
 private:
-    Info* column(int ctu_column, int ctu_row) const { return mColumns.data() + ctu_column * mColumnLength + ctu_row * mCells; }
+    Info* column(int ctu_column, int ctu_row) const {
+        return mColumns.data() + ctu_column * mColumnLength + ctu_row * mCells;
+    }
 
     int mCells = 0;  // along a CTU's side
     int mRowLength = 0, mColumnLength = 0;
@@ -60,11 +64,14 @@ public:
         constexpr int kLeft = vvrix_ctu_samples::kLeftColumns;
         for (int component = kLuma; component <= kCr; ++component) {
             const int shift = component != kLuma, size = mCtbSize >> shift;
-            for (int y = 0; place.left && y < size; ++y) std::memcpy(samples.at(component, -kLeft, y), samples.at(component, size - kLeft, y), kLeft);
+            for (int y = 0; place.left && y < size; ++y)
+                std::memcpy(samples.at(component, -kLeft, y), samples.at(component, size - kLeft, y), kLeft);
             if (!place.above) continue;
             const int before = place.left ? kLeft : 0;
-            const int after = place.above_right ? std::min(size, vvrix_ctu_samples::kRowAboveExcess >> shift) : 0;
-            std::memcpy(samples.at(component, -before, -1), row(component, place.column, place.row - 1) - before, before + size + after);
+            const int after =
+                place.above_right ? std::min(size, vvrix_ctu_samples::kRowAboveExcess >> shift) : 0;
+            std::memcpy(samples.at(component, -before, -1),
+                        row(component, place.column, place.row - 1) - before, before + size + after);
         }
     }
 
@@ -77,7 +84,8 @@ public:
 
 private:
     uint8_t* row(int component, int ctu_column, int ctu_row) const {
-        return mRows.data() + (3 * ctu_row + component) * mRowLength + (ctu_column * mCtbSize >> (component != kLuma));
+        return mRows.data() + (3 * ctu_row + component) * mRowLength +
+               (ctu_column * mCtbSize >> (component != kLuma));
     }
 
     int mCtbSize = 0, mRowLength = 0;
@@ -96,12 +104,16 @@ vvrix_ctu_borders::vvrix_ctu_borders() : mStore(std::make_unique<Store>()) {}
 vvrix_ctu_borders::~vvrix_ctu_borders() = default;
 
 bool vvrix_ctu_borders::prepare(int pic_width, int pic_height, int ctb_log2_size) {
-    const int size = 1 << ctb_log2_size, columns = (pic_width + size - 1) / size, rows = (pic_height + size - 1) / size;
-    return mStore->luma.prepare(columns, rows, size) && mStore->chroma.prepare(columns, rows, size) && mStore->samples.prepare(columns, rows, size);
+    const int size = 1 << ctb_log2_size, columns = (pic_width + size - 1) / size,
+              rows = (pic_height + size - 1) / size;
+    return mStore->luma.prepare(columns, rows, size) && mStore->chroma.prepare(columns, rows, size) &&
+           mStore->samples.prepare(columns, rows, size);
 }
 
 struct vvrix_ctu_decoder::State {
-    explicit State(bool has_avx2) : reconstruction(ctx, has_avx2) { ctx.residual_coding = vvrix_choose_residual_coding(has_avx2); }
+    explicit State(bool has_avx2) : reconstruction(ctx, has_avx2) {
+        ctx.residual_coding = vvrix_choose_residual_coding(has_avx2);
+    }
 
     vvrix_ctu_context ctx{};
     vvrix_reconstruction reconstruction;
@@ -121,14 +133,16 @@ void vvrix_ctu_decoder::start_slice(const vvrix_slice& slice, vvrix_ctu_borders&
             const vvrix_reference& reference = slice.ref_list[list][i];
             const auto distance = static_cast<int16_t>(int64_t{slice.picture->poc} - reference.poc);
             ctx.distances[list][i + 1] = distance;
-            ctx.temporal_distances[list][i + 1] = reference.is_long_term ? vvrix_temporal_motion::kLongTerm : distance;
+            ctx.temporal_distances[list][i + 1] =
+                reference.is_long_term ? vvrix_temporal_motion::kLongTerm : distance;
         }
     reset_qp();
 }
 
 void vvrix_ctu_decoder::reset_qp() { mState->ctx.qp = mState->ctx.slice->SliceQpY; }
 
-bool vvrix_ctu_decoder::decode(vvrix_cabac_decoder& cabac, const vvrix_ctu_place& place, vvrix_ctu_edges* edges) {
+bool vvrix_ctu_decoder::decode(vvrix_cabac_decoder& cabac, const vvrix_ctu_place& place,
+                               vvrix_ctu_edges* edges) {
     vvrix_ctu_context& ctx = mState->ctx;
     vvrix_ctu_borders::Store& borders = *mState->borders;
     const vvrix_geometry& geometry = ctx.slice->picture->geometry;
@@ -138,11 +152,19 @@ bool vvrix_ctu_decoder::decode(vvrix_cabac_decoder& cabac, const vvrix_ctu_place
     ctx.x0 = place.column * size;
     ctx.y0 = place.row * size;
     const int right = geometry.pic_width - ctx.x0, bottom = geometry.pic_height - ctx.y0;
-    ctx.ctu = {0, 0, size, size, place.above ? std::min(right, place.above_right ? 2 * size : size) : 0, place.left ? std::min(bottom, size) : 0, right, bottom};
+    ctx.ctu = {0,
+               0,
+               size,
+               size,
+               place.above ? std::min(right, place.above_right ? 2 * size : size) : 0,
+               place.left ? std::min(bottom, size) : 0,
+               right,
+               bottom};
     ctx.row_above = place.above ? borders.luma.row(place.column, place.row - 1) : nullptr;
     ctx.edges = edges;
     if (edges)
-        for (const int direction : {kVerticalEdges, kHorizontalEdges}) edges->luma_count[direction] = edges->chroma_count[direction] = 0;
+        for (const int direction : {kVerticalEdges, kHorizontalEdges})
+            edges->luma_count[direction] = edges->chroma_count[direction] = 0;
     if (!place.left) ctx.history.count = ctx.ibc_history.count = 0;
     if (ctx.slice->col_pic) ctx.slice->col_pic->wait_for_line(ctx.y0);
 

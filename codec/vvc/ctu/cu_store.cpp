@@ -10,13 +10,16 @@ constexpr int kSubblockSize = 8;
 constexpr int kCuEdgesOnly = 1, kShortFiltersOnly = 2;
 
 // Half a sample or more, in either direction.
-bool far_apart(vvrix_mv a, vvrix_mv b) { return (unsigned(a.x - b.x + 7) > 14) | (unsigned(a.y - b.y + 7) > 14); }
+bool far_apart(vvrix_mv a, vvrix_mv b) {
+    return (unsigned(a.x - b.x + 7) > 14) | (unsigned(a.y - b.y + 7) > 14);
+}
 
 // Lists that are not used have the distance and the vector 0, so they pair up like the others.
 bool motion_differs(const vvrix_cu_info& p, const vvrix_cu_info& q) {
     const auto matches = [&](int other) {
         return (p.distance[0] == q.distance[other]) & (p.distance[1] == q.distance[1 - other]) &&
-               !(far_apart(p.motion.mv[0], q.motion.mv[other]) | far_apart(p.motion.mv[1], q.motion.mv[1 - other]));
+               !(far_apart(p.motion.mv[0], q.motion.mv[other]) |
+                 far_apart(p.motion.mv[1], q.motion.mv[1 - other]));
     };
     return !matches(0) && !matches(1);
 }
@@ -24,7 +27,9 @@ bool motion_differs(const vvrix_cu_info& p, const vvrix_cu_info& q) {
 class CuStore {
 public:
     CuStore(vvrix_ctu_context& ctx, const vvrix_coding_unit& cu)
-        : mCtx(ctx), mCu(cu), mShortcuts(ctx.slice->picture->simp.deblock_level()),
+        : mCtx(ctx),
+          mCu(cu),
+          mShortcuts(ctx.slice->picture->simp.deblock_level()),
           mShape{uint8_t(cu.log2_width()), uint8_t(cu.log2_height()), cu.cqt_depth} {}
 
     void store_luma() {
@@ -43,7 +48,9 @@ public:
                         .strong = mCu.mode == kModeIntra || mCu.inter.ciip,
                         .bdpcm = mCu.intra.bdpcm[0] != kNoDirection,
                         .row = uint8_t(mCu.area.y / 4),
-                        .coded = false, .length_x = 0, .length_y = 0};
+                        .coded = false,
+                        .length_x = 0,
+                        .length_y = 0};
         if (mCu.intra.isp) return store_luma_block(mCu.area, mCu.units.front());
         for (const vvrix_transform_unit& unit : mCu.units) store_luma_block(unit.area, unit);
     }
@@ -66,13 +73,16 @@ private:
         static int segments(const vvrix_area& area) { return (kVertical ? area.height : area.width) / 4; }
         static int x(const vvrix_area& area, int offset) { return area.x + (kVertical ? offset : 0); }
         static int y(const vvrix_area& area, int offset) { return area.y + (kVertical ? 0 : offset); }
-        static int length(const vvrix_cu_traits& block) { return kVertical ? block.length_x : block.length_y; }
+        static int length(const vvrix_cu_traits& block) {
+            return kVertical ? block.length_x : block.length_y;
+        }
     };
 
     bool varies() const { return mCu.inter.kind != kTranslational; }
 
     void set_distances(vvrix_cu_info& info) const {
-        for (int list = 0; list < 2; ++list) info.distance[list] = mCtx.distance(list, info.motion.ref_idx[list]);
+        for (int list = 0; list < 2; ++list)
+            info.distance[list] = mCtx.distance(list, info.motion.ref_idx[list]);
     }
 
     int filter_length(int size) const {
@@ -110,17 +120,22 @@ private:
         using View = Across<Direction>;
         const int offset_in_cu = View::start(area) - View::start(mCu.area), size = View::size(area);
         if (offset_in_cu == 0 ? filters_first_edge<Direction>(area) : mShortcuts < kCuEdgesOnly)
-            list_block_edge<Direction>(area, offset_in_cu == 0 || (mCu.has_subblocks() && offset_in_cu % kSubblockSize == 0));
+            list_block_edge<Direction>(
+                area, offset_in_cu == 0 || (mCu.has_subblocks() && offset_in_cu % kSubblockSize == 0));
         if (mShortcuts >= kCuEdgesOnly) return;
 
         if (mCu.intra.isp) {
             const int spacing = std::max(4, View::size(unit.area));
             for (int offset = spacing; offset < size; offset += spacing)
-                list_inner_edge<Direction>(area, offset, 2, View::length(mInfo.traits), [](const vvrix_cu_info*) { return true; });
+                list_inner_edge<Direction>(area, offset, 2, View::length(mInfo.traits),
+                                           [](const vvrix_cu_info*) { return true; });
         } else if (mCu.has_subblocks() && !(mCu.inter.uniform[0] && mCu.inter.uniform[1])) {
-            for (int offset = kSubblockSize - offset_in_cu % kSubblockSize; offset < size; offset += kSubblockSize) {
+            for (int offset = kSubblockSize - offset_in_cu % kSubblockSize; offset < size;
+                 offset += kSubblockSize) {
                 const int length = std::min({offset / 4, (size - offset) / 4, 3});
-                list_inner_edge<Direction>(area, offset, 1, length, [](const vvrix_cu_info* q) { return motion_differs(q[-View::kStepAcross], *q); });
+                list_inner_edge<Direction>(area, offset, 1, length, [](const vvrix_cu_info* q) {
+                    return motion_differs(q[-View::kStepAcross], *q);
+                });
             }
         }
     }
@@ -141,12 +156,17 @@ private:
             if (own.strong || other.strong) {
                 if (own.bdpcm && other.bdpcm) continue;
                 strength = 2;
-            } else if (!own.coded && !other.coded && own.mode == other.mode && !(compares_motion && motion_differs(*p, *q))) {
+            } else if (!own.coded && !other.coded && own.mode == other.mode &&
+                       !(compares_motion && motion_differs(*p, *q))) {
                 continue;
             }
             const int length_p = std::min(View::length(other), max_length_p);
-            *edge++ = {uint8_t(area.x + (View::kVertical ? 0 : 4 * i)), uint8_t(area.y + (View::kVertical ? 4 * i : 0)),
-                       uint8_t((own.qp + other.qp + 1) >> 1), uint8_t(strength), uint8_t(length_p), uint8_t(length_p == 1 ? 1 : own_length)};
+            *edge++ = {uint8_t(area.x + (View::kVertical ? 0 : 4 * i)),
+                       uint8_t(area.y + (View::kVertical ? 4 * i : 0)),
+                       uint8_t((own.qp + other.qp + 1) >> 1),
+                       uint8_t(strength),
+                       uint8_t(length_p),
+                       uint8_t(length_p == 1 ? 1 : own_length)};
         }
         mCtx.edges->luma_count[Direction] = int(edge - mCtx.edges->luma[Direction]);
     }
@@ -155,7 +175,12 @@ private:
     template <vvrix_edge_direction Direction, typename Test>
     void list_inner_edge(const vvrix_area& area, int offset, int strength, int length, Test is_filtered) {
         using View = Across<Direction>;
-        vvrix_luma_edge segment = {uint8_t(View::x(area, offset)), uint8_t(View::y(area, offset)), mCu.qp, uint8_t(strength), uint8_t(length), uint8_t(length)};
+        vvrix_luma_edge segment = {uint8_t(View::x(area, offset)),
+                                   uint8_t(View::y(area, offset)),
+                                   mCu.qp,
+                                   uint8_t(strength),
+                                   uint8_t(length),
+                                   uint8_t(length)};
         const vvrix_cu_info* q = &mCtx.grid.at(segment.x, segment.y);
         vvrix_luma_edge* edge = mCtx.edges->luma[Direction] + mCtx.edges->luma_count[Direction];
         for (int count = View::segments(area); count > 0; --count, q += View::kStepAlong) {
@@ -175,7 +200,8 @@ private:
             .is_wide = area.width >= kChromaEdgeSpacing,
             .is_high = area.height >= kChromaEdgeSpacing,
             .coded = {unit.coded[kCb] || unit.joint_cbcr, unit.coded[kCr] || unit.joint_cbcr},
-            .qp = {qps[shared ? VVRIX_QP_JOINT : VVRIX_QP_CB][mCu.qp], qps[shared ? VVRIX_QP_JOINT : VVRIX_QP_CR][mCu.qp]},
+            .qp = {qps[shared ? VVRIX_QP_JOINT : VVRIX_QP_CB][mCu.qp],
+                   qps[shared ? VVRIX_QP_JOINT : VVRIX_QP_CR][mCu.qp]},
         };
         mCtx.chroma_grid.fill_border(area, info);
         if (!mCtx.edges) return;
@@ -200,8 +226,12 @@ private:
                 cr = own.coded[1] | other.coded[1];
                 if (!large || !(cb | cr)) continue;
             }
-            *edge++ = {uint8_t(area.x / 2 + (View::kVertical ? 0 : 2 * i)), uint8_t(area.y / 2 + (View::kVertical ? 2 * i : 0)),
-                       {uint8_t((own.qp[0] + other.qp[0] + 1) >> 1), uint8_t((own.qp[1] + other.qp[1] + 1) >> 1)}, {cb, cr}, large};
+            *edge++ = {
+                uint8_t(area.x / 2 + (View::kVertical ? 0 : 2 * i)),
+                uint8_t(area.y / 2 + (View::kVertical ? 2 * i : 0)),
+                {uint8_t((own.qp[0] + other.qp[0] + 1) >> 1), uint8_t((own.qp[1] + other.qp[1] + 1) >> 1)},
+                {cb, cr},
+                large};
         }
         mCtx.edges->chroma_count[Direction] = int(edge - mCtx.edges->chroma[Direction]);
     }
@@ -221,14 +251,6 @@ void update_histories(vvrix_ctu_context& ctx, const vvrix_coding_unit& cu) {
     if (cu.mode == kModeInter && cu.inter.kind == kTranslational && ends_region) ctx.history.add(cu.motion);
 }
 
-void store_motion_field(const vvrix_ctu_context& ctx, const vvrix_coding_unit& cu) {
-    const vvrix_area& area = cu.area;
-    if (cu.inter.kind == kTranslational) return vvrix_store_temporal_motion(ctx, area.x, area.y, area.width, area.height, cu.motion);
-    for (int y = (area.y + 7) & ~7; y < area.bottom(); y += 8)
-        for (int x = (area.x + 7) & ~7; x < area.right(); x += 8)
-            vvrix_store_temporal_motion(ctx, x, y, 8, 8, ctx.grid.at(x, y).motion);
-}
-
 }  // namespace
 
 void vvrix_store_cu_info(vvrix_ctu_context& ctx, const vvrix_coding_unit& cu) {
@@ -237,5 +259,5 @@ void vvrix_store_cu_info(vvrix_ctu_context& ctx, const vvrix_coding_unit& cu) {
     if (!cu.has_luma()) return;
     store.store_luma();
     update_histories(ctx, cu);
-    if (ctx.slice->picture->temporal_motion_field) store_motion_field(ctx, cu);
+    vvrix_store_temporal_motion(ctx, cu);
 }

@@ -4,13 +4,24 @@
 namespace {
 
 // AmvrShift: the unit of vector differences.
-enum Precision { kSixteenthSample = 0, kQuarterSample = 2, kHalfSample = 3, kWholeSample = 4, kFourSamples = 6 };
+enum Precision {
+    kSixteenthSample = 0,
+    kQuarterSample = 2,
+    kHalfSample = 3,
+    kWholeSample = 4,
+    kFourSamples = 6
+};
 
 class InterData {
 public:
     InterData(vvrix_ctu_context& ctx, vvrix_coding_unit& cu)
-        : mCtx(ctx), mSps(*ctx.sps), mSlice(*ctx.slice), mCu(cu), mArea(cu.area),
-          mShorter(std::min(mArea.width, mArea.height)), mLonger(std::max(mArea.width, mArea.height)) {}
+        : mCtx(ctx),
+          mSps(*ctx.sps),
+          mSlice(*ctx.slice),
+          mCu(cu),
+          mArea(cu.area),
+          mShorter(std::min(mArea.width, mArea.height)),
+          mLonger(std::max(mArea.width, mArea.height)) {}
 
     void decode() {
         mCu.inter.merge = mCu.skip || mCtx.flag(kCtxGeneralMerge);
@@ -30,7 +41,9 @@ private:
     }
 
     int subblock_neighbours() const {
-        return mCtx.count_neighbours(mArea, [](const vvrix_cu_traits& cu) { return cu.kind == kAffine || cu.kind == kSubblockTemporal; });
+        return mCtx.count_neighbours(mArea, [](const vvrix_cu_traits& cu) {
+            return cu.kind == kAffine || cu.kind == kSubblockTemporal;
+        });
     }
 
     bool may_be_bi() const { return mShorter + mLonger > 12; }
@@ -52,31 +65,38 @@ private:
         if (mCu.inter.merge) return vvrix_derive_ibc_bv(mCtx, mArea, decode_index(kCtxMergeIdx, candidates));
         const vvrix_mv difference = decode_mvd();
         const bool index = candidates > 1 && mCtx.flag(kCtxMvpFlag);
-        const bool coarse = mSps.sps_amvr_enabled_flag && difference != vvrix_mv{} && mCtx.flag(kCtxAmvrWholeSamples);
+        const bool coarse =
+            mSps.sps_amvr_enabled_flag && difference != vvrix_mv{} && mCtx.flag(kCtxAmvrWholeSamples);
         const int shift = coarse ? kFourSamples : kWholeSample;
-        return vvrix_wrap_mv(vvrix_round_mv(vvrix_derive_ibc_bv(mCtx, mArea, index), shift) + difference * (1 << shift));
+        return vvrix_wrap_mv(vvrix_round_mv(vvrix_derive_ibc_bv(mCtx, mArea, index), shift) +
+                             difference * (1 << shift));
     }
 
     void decode_merge_data() {
         const int subblock_candidates = mSlice.ph->MaxNumSubblockMergeCand;
         if (subblock_candidates > 0 && mShorter >= 8 && mCtx.flag(kCtxMergeSubblock + subblock_neighbours()))
-            return vvrix_derive_affine_merge_mv(mCtx, mCu, decode_index(kCtxMergeSubblockIdx, subblock_candidates));
+            return vvrix_derive_affine_merge_mv(mCtx, mCu,
+                                                decode_index(kCtxMergeSubblockIdx, subblock_candidates));
 
         const bool may_blend = mLonger <= kPipelineSize && mShorter * mLonger >= 64;
         const bool may_be_ciip = may_blend && mSps.sps_ciip_enabled_flag && !mCu.skip;
-        const bool may_be_gpm = may_blend && mSps.MaxNumGpmMergeCand >= 2 && mCtx.is_b_slice() && mShorter >= 8 && mLonger < 8 * mShorter;
+        const bool may_be_gpm = may_blend && mSps.MaxNumGpmMergeCand >= 2 && mCtx.is_b_slice() &&
+                                mShorter >= 8 && mLonger < 8 * mShorter;
         if ((may_be_ciip || may_be_gpm) && !mCtx.flag(kCtxRegularMerge + !mCu.skip)) {
             if (!may_be_ciip || (may_be_gpm && !mCtx.flag(kCtxCiip))) return decode_gpm();
             mCu.inter.ciip = true;
-            mCu.inter.ciip_intra_weight = 1 + is_intra(mArea.x - 1, mArea.bottom() - 1) + is_intra(mArea.right() - 1, mArea.y - 1);
+            mCu.inter.ciip_intra_weight =
+                1 + is_intra(mArea.x - 1, mArea.bottom() - 1) + is_intra(mArea.right() - 1, mArea.y - 1);
         } else {
             mCu.inter.mmvd = mSps.sps_mmvd_enabled_flag && mCtx.flag(kCtxMmvdMerge);
         }
 
         if (mCu.inter.mmvd) {
             const bool index = mSps.MaxNumMergeCand > 1 && mCtx.flag(kCtxMmvdCand);
-            const int distance = decode_index(kCtxMmvdDistance, 8), direction = mCtx.cabac->decode_bypass_bits(2);
-            mCu.motion = vvrix_derive_mmvd_mv(mCtx, vvrix_derive_merge_mv(mCtx, mArea, index), distance, direction);
+            const int distance = decode_index(kCtxMmvdDistance, 8),
+                      direction = mCtx.cabac->decode_bypass_bits(2);
+            mCu.motion =
+                vvrix_derive_mmvd_mv(mCtx, vvrix_derive_merge_mv(mCtx, mArea, index), distance, direction);
         } else {
             mCu.motion = vvrix_derive_merge_mv(mCtx, mArea, decode_index(kCtxMergeIdx, mSps.MaxNumMergeCand));
         }
@@ -104,8 +124,10 @@ private:
         vvrix_motion& motion = mCu.motion;
         const bool bi = mCtx.is_b_slice() && may_be_bi() &&
                         mCtx.flag(kCtxInterPredIdc + 7 - ((1 + mCu.log2_width() + mCu.log2_height()) >> 1));
-        const int first_list = !bi && mCtx.is_b_slice() && mCtx.flag(kCtxInterPredIdc + 5), last_list = bi ? 1 : first_list;
-        const bool affine = mSps.sps_affine_enabled_flag && mShorter >= 16 && mCtx.flag(kCtxInterAffine + subblock_neighbours());
+        const int first_list = !bi && mCtx.is_b_slice() && mCtx.flag(kCtxInterPredIdc + 5),
+                  last_list = bi ? 1 : first_list;
+        const bool affine = mSps.sps_affine_enabled_flag && mShorter >= 16 &&
+                            mCtx.flag(kCtxInterAffine + subblock_neighbours());
         if (affine) inter.kind = kAffine;
         inter.six_parameters = affine && mSps.sps_6param_affine_enabled_flag && mCtx.flag(kCtxAffineType);
         inter.symmetric = bi && !affine && mSlice.smvd_allowed && mCtx.flag(kCtxSymMvd);
@@ -113,7 +135,8 @@ private:
         vvrix_control_points differences[2] = {};
         bool predictor[2] = {}, any_difference = false;
         for (int list = first_list; list <= last_list; ++list) {
-            motion.ref_idx[list] = inter.symmetric ? mSlice.ref_idx_sym[list] : decode_ref_idx(mSlice.NumRefIdxActive[list]);
+            motion.ref_idx[list] =
+                inter.symmetric ? mSlice.ref_idx_sym[list] : decode_ref_idx(mSlice.NumRefIdxActive[list]);
             if (list == 1 && inter.symmetric)
                 differences[1].at[0] = -differences[0].at[0];
             else if (!(list == 1 && bi && mSlice.ph->ph_mvd_l1_zero_flag))
@@ -125,7 +148,8 @@ private:
         motion.half_sample_filter = shift == kHalfSample;
         if (bi && mSps.sps_bcw_enabled_flag && mShorter * mLonger >= 256) {
             constexpr int8_t kWeightOffsets[] = {0, 1, -1, 6, -6};
-            motion.weight_offset = kWeightOffsets[decode_index(kCtxBcwIdx, mSlice.no_backward_pred_flag ? 5 : 3)];
+            motion.weight_offset =
+                kWeightOffsets[decode_index(kCtxBcwIdx, mSlice.no_backward_pred_flag ? 5 : 3)];
         }
         for (int list = first_list; list <= last_list; ++list)
             add_differences({list, motion.ref_idx[list], shift}, predictor[list], differences[list]);
@@ -146,16 +170,19 @@ private:
         return mCtx.flag(kCtxAmvrWholeSamples) ? kFourSamples : kWholeSample;
     }
 
-    void add_differences(const vvrix_motion_target& target, int predictor, const vvrix_control_points& differences) {
+    void add_differences(const vvrix_motion_target& target, int predictor,
+                         const vvrix_control_points& differences) {
         const int unit = 1 << target.precision_shift;
         const vvrix_mv first = differences.at[0] * unit;
         if (mCu.inter.kind != kAffine) {
-            mCu.motion.mv[target.list] = vvrix_wrap_mv(vvrix_derive_amvp_mv(mCtx, mArea, target, predictor) + first);
+            mCu.motion.mv[target.list] =
+                vvrix_wrap_mv(vvrix_derive_amvp_mv(mCtx, mArea, target, predictor) + first);
             return;
         }
         const vvrix_control_points predicted = vvrix_derive_affine_amvp_mv(mCtx, mCu, target, predictor);
         for (int i = 0; i < 3; ++i)
-            mCu.control_points[target.list].at[i] = vvrix_wrap_mv(predicted.at[i] + first + differences.at[i] * (i ? unit : 0));
+            mCu.control_points[target.list].at[i] =
+                vvrix_wrap_mv(predicted.at[i] + first + differences.at[i] * (i ? unit : 0));
     }
 
     vvrix_ctu_context& mCtx;
@@ -168,4 +195,7 @@ private:
 
 }  // namespace
 
-void vvrix_decode_inter_data(vvrix_ctu_context& ctx, vvrix_coding_unit& cu) { InterData(ctx, cu).decode(); }
+void vvrix_decode_inter_data(vvrix_ctu_context& ctx, vvrix_coding_unit& cu) {
+    InterData(ctx, cu).decode();
+    vvrix_prefetch_references(ctx, cu);
+}

@@ -4,6 +4,8 @@
 
 namespace {
 
+static_assert(kInterOverread <= VVRIX_LINE_SLACK);
+
 constexpr int kRefinementUnit = 16;
 
 // Of vvrix_simp::motion_level.
@@ -18,8 +20,8 @@ struct Plane {
 };
 
 // Copies a rectangle that may lie anywhere, repeating the plane's outer samples.
-void pad_reference(uint8_t* dst, int dst_stride, const uint8_t* plane, int stride, int plane_width, int plane_height,
-                   int x, int y, int width, int height) {
+void pad_reference(uint8_t* dst, int dst_stride, const uint8_t* plane, int stride, int plane_width,
+                   int plane_height, int x, int y, int width, int height) {
     const int left = std::clamp(-x, 0, width), right = std::clamp(x + width - plane_width, 0, width - left);
     for (int row = y; row < y + height; ++row, dst += dst_stride) {
         const uint8_t* line = plane + ptrdiff_t{std::clamp(row, 0, plane_height - 1)} * stride;
@@ -39,7 +41,8 @@ int subsample_offset(int before, int middle, int after) {
 vvrix_prof_offsets prof_offsets(const vvrix_affine_model& model) {
     vvrix_prof_offsets offsets;
     for (int i = 0; i < 16; ++i) {
-        const vvrix_mv mv = vvrix_round_mv_shift(model.per_column * (4 * (i % 4) - 6) + model.per_row * (4 * (i / 4) - 6), 8);
+        const vvrix_mv mv =
+            vvrix_round_mv_shift(model.per_column * (4 * (i % 4) - 6) + model.per_row * (4 * (i / 4) - 6), 8);
         offsets.x[i] = std::clamp(mv.x, -31, 31);
         offsets.y[i] = std::clamp(mv.y, -31, 31);
     }
@@ -60,24 +63,33 @@ inline const vvrix_picture& vvrix_inter_predictor::reference(const vvrix_motion&
 
 // All that the longest filter needs around the block is readable.
 template <bool Chroma>
-inline vvrix_mc_source vvrix_inter_predictor::locate(const vvrix_picture& picture, const Block& block, vvrix_mv mv, uint8_t* edge_buffer) const {
+inline vvrix_mc_source vvrix_inter_predictor::locate(const vvrix_picture& picture, const Block& block,
+                                                     vvrix_mv mv, uint8_t* edge_buffer) const {
     using P = Plane<Chroma>;
     const int x = ((mCtx.x0 + block.x) >> P::kSubsampling) + (mv.x >> P::kFractionBits) - P::kBefore;
     const int y = ((mCtx.y0 + block.y) >> P::kSubsampling) + (mv.y >> P::kFractionBits) - P::kBefore;
-    const int width = (block.width >> P::kSubsampling) + P::kExtra, height = (block.height >> P::kSubsampling) + P::kExtra;
-    const int plane_width = picture.geometry.pic_width >> P::kSubsampling, plane_height = picture.geometry.pic_height >> P::kSubsampling;
+    const int width = (block.width >> P::kSubsampling) + P::kExtra,
+              height = (block.height >> P::kSubsampling) + P::kExtra;
+    const int plane_width = picture.geometry.pic_width >> P::kSubsampling,
+              plane_height = picture.geometry.pic_height >> P::kSubsampling;
     const ptrdiff_t stride = picture.stride[Chroma];
     picture.wait_for_line(((y + height) << P::kSubsampling) - 1);
-    if (std::min(x, y) >= -P::kMargin && std::max(x + width - plane_width, y + height - plane_height) <= P::kMargin) [[likely]]
-        return {picture.plane[Chroma] + (y + P::kBefore) * stride + x + P::kBefore, stride, picture.plane[kCr] - picture.plane[kCb], nullptr, nullptr};
+    if (std::min(x, y) >= -P::kMargin &&
+        std::max(x + width - plane_width, y + height - plane_height) <= P::kMargin) [[likely]]
+        return {picture.plane[Chroma] + (y + P::kBefore) * stride + x + P::kBefore, stride,
+                picture.plane[kCr] - picture.plane[kCb], nullptr, nullptr};
 
     for (int i = 0; i <= Chroma; ++i)
-        pad_reference(edge_buffer + i * EdgeBuffer::kToCr, EdgeBuffer::kStride, picture.plane[Chroma + i], stride, plane_width, plane_height, x, y, width, height);
-    return {edge_buffer + P::kBefore * (EdgeBuffer::kStride + 1), EdgeBuffer::kStride, EdgeBuffer::kToCr, nullptr, nullptr};
+        pad_reference(edge_buffer + i * EdgeBuffer::kToCr, EdgeBuffer::kStride, picture.plane[Chroma + i],
+                      stride, plane_width, plane_height, x, y, width, height);
+    return {edge_buffer + P::kBefore * (EdgeBuffer::kStride + 1), EdgeBuffer::kStride, EdgeBuffer::kToCr,
+            nullptr, nullptr};
 }
 
 inline void vvrix_inter_predictor::set_luma_taps(vvrix_mc_source& source, vvrix_mv mv) const {
-    const auto taps = [this](int phase) { return phase == 0 ? nullptr : phase == 8 ? mHalfSampleTaps : mLumaFilter[phase]; };
+    const auto taps = [this](int phase) {
+        return phase == 0 ? nullptr : phase == 8 ? mHalfSampleTaps : mLumaFilter[phase];
+    };
     source.taps_x = taps(mv.x & 15);
     source.taps_y = taps(mv.y & 15);
 }
@@ -87,27 +99,32 @@ inline void vvrix_inter_predictor::set_chroma_taps(vvrix_mc_source& source, vvri
     source.taps_y = mv.y & 31 ? vvrix_chroma_filter[mv.y & 31] : nullptr;
 }
 
-inline vvrix_mc_source vvrix_inter_predictor::luma_source(const vvrix_motion& motion, int list, const Block& block, int buffer) {
-    vvrix_mc_source source = locate<false>(reference(motion, list), block, motion.mv[list], mLumaEdges[buffer].samples);
+inline vvrix_mc_source vvrix_inter_predictor::luma_source(const vvrix_motion& motion, int list,
+                                                          const Block& block, int buffer) {
+    vvrix_mc_source source =
+        locate<false>(reference(motion, list), block, motion.mv[list], mLumaEdges[buffer].samples);
     set_luma_taps(source, motion.mv[list]);
     return source;
 }
 
-inline vvrix_mc_source vvrix_inter_predictor::chroma_source(const vvrix_motion& motion, int list, const Block& block, int buffer) {
-    vvrix_mc_source source = locate<true>(reference(motion, list), block, motion.mv[list], mChromaEdges[buffer].samples);
+inline vvrix_mc_source vvrix_inter_predictor::chroma_source(const vvrix_motion& motion, int list,
+                                                            const Block& block, int buffer) {
+    vvrix_mc_source source =
+        locate<true>(reference(motion, list), block, motion.mv[list], mChromaEdges[buffer].samples);
     if (mShortcuts < kWholeChromaSamples) set_chroma_taps(source, motion.mv[list]);
     return source;
 }
 
 // Coarser vectors, when the picture asks for them. One prediction alone is left exact if its reference is.
 inline vvrix_motion vvrix_inter_predictor::simplify(vvrix_motion motion) const {
-    if (mShortcuts < kQuarterSamples) [[likely]] return motion;
+    if (mShortcuts < kQuarterSamples) [[likely]]
+        return motion;
     if (motion.is_bi() || reference(motion, motion.uses(1)).simp.motion_level() > 0)
         for (vvrix_mv& mv : motion.mv) mv = vvrix_round_mv(mv, mShortcuts < kWholeSamples ? 2 : 4);
     return motion;
 }
 
-void vvrix_inter_predictor::prefetch(const vvrix_coding_unit& cu) const {
+void vvrix_prefetch_references(const vvrix_ctu_context& ctx, const vvrix_coding_unit& cu) {
     constexpr int kLine = 64;
     const auto fetch = [](const uint8_t* at, ptrdiff_t stride, int width, int height) {
         for (; height > 0; --height, at += stride) {
@@ -117,20 +134,27 @@ void vvrix_inter_predictor::prefetch(const vvrix_coding_unit& cu) const {
     };
     for (int list = 0; list < 2; ++list) {
         if (!cu.motion.uses(list)) continue;
-        const vvrix_picture& picture = reference(cu.motion, list);
-        const int width = cu.area.width + Plane<false>::kExtra, height = cu.area.height + Plane<false>::kExtra;
-        const int x = mCtx.x0 + cu.area.x + (cu.motion.mv[list].x >> 4) - Plane<false>::kBefore;
-        const int y = mCtx.y0 + cu.area.y + (cu.motion.mv[list].y >> 4) - Plane<false>::kBefore;
-        if (std::min(x, y) < -VVRIX_LUMA_MARGIN || std::max(x + width - picture.geometry.pic_width, y + height - picture.geometry.pic_height) > VVRIX_LUMA_MARGIN) continue;
-        fetch(picture.plane[kLuma] + ptrdiff_t{y} * picture.stride[kLuma] + x, picture.stride[kLuma], width, height);
+        const vvrix_picture& picture = *ctx.slice->ref_list[list][cu.motion.ref_idx[list]].picture;
+        const int width = cu.area.width + Plane<false>::kExtra,
+                  height = cu.area.height + Plane<false>::kExtra;
+        const int x = ctx.x0 + cu.area.x + (cu.motion.mv[list].x >> 4) - Plane<false>::kBefore;
+        const int y = ctx.y0 + cu.area.y + (cu.motion.mv[list].y >> 4) - Plane<false>::kBefore;
+        if (std::min(x, y) < -VVRIX_LUMA_MARGIN ||
+            std::max(x + width - picture.geometry.pic_width, y + height - picture.geometry.pic_height) >
+                VVRIX_LUMA_MARGIN)
+            continue;
+        fetch(picture.plane[kLuma] + ptrdiff_t{y} * picture.stride[kLuma] + x, picture.stride[kLuma], width,
+              height);
         for (const int plane : {kCb, kCr})
-            fetch(picture.plane[plane] + ptrdiff_t{y >> 1} * picture.stride[kCb] + (x >> 1), picture.stride[kCb], width / 2 + 1, height / 2 + 1);
+            fetch(picture.plane[plane] + ptrdiff_t{y >> 1} * picture.stride[kCb] + (x >> 1),
+                  picture.stride[kCb], width / 2 + 1, height / 2 + 1);
     }
 }
 
 // --- The kinds of motion ---
 
-void vvrix_inter_predictor::predict(const vvrix_coding_unit& cu, vvrix_ctu_samples& luma, vvrix_ctu_samples& chroma) {
+void vvrix_inter_predictor::predict(const vvrix_coding_unit& cu, vvrix_ctu_samples& luma,
+                                    vvrix_ctu_samples& chroma) {
     mLuma = &luma;
     mChroma = &chroma;
     mShortcuts = mCtx.slice->picture->simp.motion_level();
@@ -139,12 +163,21 @@ void vvrix_inter_predictor::predict(const vvrix_coding_unit& cu, vvrix_ctu_sampl
     const vvrix_area& area = cu.area;
     for (int y = area.y; y < area.bottom(); y += kMaxInterSize)
         for (int x = area.x; x < area.right(); x += kMaxInterSize) {
-            const Block block = {x, y, std::min(area.width, kMaxInterSize), std::min(area.height, kMaxInterSize)};
+            const Block block = {x, y, std::min(area.width, kMaxInterSize),
+                                 std::min(area.height, kMaxInterSize)};
             switch (cu.inter.kind) {
-                case kTranslational: predict_translational(cu, block); break;
-                case kAffine: predict_affine(cu, block); break;
-                case kSubblockTemporal: predict_subblock_temporal(block); break;
-                case kGeometric: predict_gpm(cu, block); break;
+                case kTranslational:
+                    predict_translational(cu, block);
+                    break;
+                case kAffine:
+                    predict_affine(cu, block);
+                    break;
+                case kSubblockTemporal:
+                    predict_subblock_temporal(block);
+                    break;
+                case kGeometric:
+                    predict_gpm(cu, block);
+                    break;
             }
         }
 }
@@ -152,12 +185,15 @@ void vvrix_inter_predictor::predict(const vvrix_coding_unit& cu, vvrix_ctu_sampl
 void vvrix_inter_predictor::predict_translational(const vvrix_coding_unit& cu, const Block& block) {
     vvrix_motion motion = cu.motion;
     const vvrix_slice& slice = *mCtx.slice;
-    const bool refinable = motion.is_bi() && mCtx.distance(0, motion.ref_idx[0]) == -mCtx.distance(1, motion.ref_idx[1]) &&
-                           motion.weight_offset == 0 && !cu.inter.ciip && std::min(block.width, block.height) >= 8 &&
-                           block.width * block.height >= 128 && !slice.ref_list[0][motion.ref_idx[0]].is_long_term &&
-                           !slice.ref_list[1][motion.ref_idx[1]].is_long_term;
-    const bool bdof = refinable && !cu.inter.symmetric && !slice.ph->ph_bdof_disabled_flag && !slice.picture->simp.skips_bdof();
-    if (refinable && cu.inter.merge && !cu.inter.mmvd && !slice.ph->ph_dmvr_disabled_flag && !slice.picture->simp.skips_dmvr())
+    const bool refinable =
+        motion.is_bi() && mCtx.distance(0, motion.ref_idx[0]) == -mCtx.distance(1, motion.ref_idx[1]) &&
+        motion.weight_offset == 0 && !cu.inter.ciip && std::min(block.width, block.height) >= 8 &&
+        block.width * block.height >= 128 && !slice.ref_list[0][motion.ref_idx[0]].is_long_term &&
+        !slice.ref_list[1][motion.ref_idx[1]].is_long_term;
+    const bool bdof = refinable && !cu.inter.symmetric && !slice.ph->ph_bdof_disabled_flag &&
+                      !slice.picture->simp.skips_bdof();
+    if (refinable && cu.inter.merge && !cu.inter.mmvd && !slice.ph->ph_dmvr_disabled_flag &&
+        !slice.picture->simp.skips_dmvr())
         return predict_with_dmvr(motion, block, bdof);
     if (cu.inter.ciip) motion.weight_offset = 0;
     if (!bdof) return predict_plain(motion, block);
@@ -168,7 +204,9 @@ void vvrix_inter_predictor::predict_translational(const vvrix_coding_unit& cu, c
 
 void vvrix_inter_predictor::predict_plain(vvrix_motion motion, const Block& block) {
     // Two equal predictions are as good as one, whatever their weights.
-    if (mCtx.distance(0, motion.ref_idx[0]) == mCtx.distance(1, motion.ref_idx[1]) && motion.mv[0] == motion.mv[1]) motion.take_list(0, {});
+    if (mCtx.distance(0, motion.ref_idx[0]) == mCtx.distance(1, motion.ref_idx[1]) &&
+        motion.mv[0] == motion.mv[1])
+        motion.take_list(0, {});
     motion = simplify(motion);
     predict_luma(motion, block);
     predict_chroma(motion, block);
@@ -182,16 +220,21 @@ void vvrix_inter_predictor::predict_luma(const vvrix_motion& motion, const Block
         if (four_taps) set_chroma_taps(located, motion.mv[list] * 2);
         return located;
     };
-    if (!motion.is_bi()) return mKernels.uni[shape](luma_at(block), source(motion.uses(1)), block.width, block.height);
+    if (!motion.is_bi())
+        return mKernels.uni[shape](luma_at(block), source(motion.uses(1)), block.width, block.height);
     mKernels.first[shape](mPred[0].at(), source(0), block.width, block.height);
-    mKernels.second[shape](luma_at(block), mPred[0].at(), source(1), block.width, block.height, kEqualBiWeight + motion.weight_offset);
+    mKernels.second[shape](luma_at(block), mPred[0].at(), source(1), block.width, block.height,
+                           kEqualBiWeight + motion.weight_offset);
 }
 
 void vvrix_inter_predictor::predict_chroma(const vvrix_motion& motion, const Block& block) {
     const int width = block.width / 2, height = block.height / 2;
-    if (!motion.is_bi()) return mKernels.uni[kMcChroma](cb_at(block), chroma_source(motion, motion.uses(1), block, 0), width, height);
+    if (!motion.is_bi())
+        return mKernels.uni[kMcChroma](cb_at(block), chroma_source(motion, motion.uses(1), block, 0), width,
+                                       height);
     mKernels.first[kMcChroma](mPred[0].at(), chroma_source(motion, 0, block, 0), width, height);
-    mKernels.second[kMcChroma](cb_at(block), mPred[0].at(), chroma_source(motion, 1, block, 1), width, height, kEqualBiWeight + motion.weight_offset);
+    mKernels.second[kMcChroma](cb_at(block), mPred[0].at(), chroma_source(motion, 1, block, 1), width, height,
+                               kEqualBiWeight + motion.weight_offset);
 }
 
 // Subblocks that move alike are predicted together: rows that repeat make a band, which is cut into runs.
@@ -206,7 +249,8 @@ void vvrix_inter_predictor::predict_subblock_temporal(const Block& block) {
     for (int y = block.y, band_end; y < bottom; y = band_end) {
         for (band_end = y + 8; band_end < bottom && repeats_row_above(band_end);) band_end += 8;
         for (int x = block.x, run_end; x < right; x = run_end) {
-            for (run_end = x + 8; run_end < right && motion_at(run_end, y).moves_like(motion_at(x, y));) run_end += 8;
+            for (run_end = x + 8; run_end < right && motion_at(run_end, y).moves_like(motion_at(x, y));)
+                run_end += 8;
             predict_plain(motion_at(x, y), {x, y, run_end - x, band_end - y});
         }
     }
@@ -217,40 +261,50 @@ void vvrix_inter_predictor::predict_gpm(const vvrix_coding_unit& cu, const Block
     const vvrix_gpm_line line(cu.inter.gpm_partition, block.width, block.height);
     const int start = line.distance(1, 1) + 36;
     for (int i = 0; i < 2; ++i)
-        mKernels.first[kMcLuma](mPred[i].at(), luma_source(*motions[i], motions[i]->uses(1), block, i), block.width, block.height);
-    mKernels.gpm_blend(luma_at(block), mPred[0].at(), mPred[1].at(), block.width, block.height, {start, 2 * line.step_x, 2 * line.step_y});
+        mKernels.first[kMcLuma](mPred[i].at(), luma_source(*motions[i], motions[i]->uses(1), block, i),
+                                block.width, block.height);
+    mKernels.gpm_blend(luma_at(block), mPred[0].at(), mPred[1].at(), block.width, block.height,
+                       {start, 2 * line.step_x, 2 * line.step_y});
 
     const int width = block.width / 2, height = block.height / 2;
     for (int i = 0; i < 2; ++i)
-        mKernels.first[kMcChroma](mPred[i].at(), chroma_source(*motions[i], motions[i]->uses(1), block, i), width, height);
+        mKernels.first[kMcChroma](mPred[i].at(), chroma_source(*motions[i], motions[i]->uses(1), block, i),
+                                  width, height);
     for (int plane = 0; plane < 2; ++plane)
-        mKernels.gpm_blend(cb_at(block) + plane * kWorkCrOffset, mPred[0].at(plane * kPredCrOffset), mPred[1].at(plane * kPredCrOffset),
-                           width, height, {start, 4 * line.step_x, 4 * line.step_y});
+        mKernels.gpm_blend(cb_at(block) + plane * kWorkCrOffset, mPred[0].at(plane * kPredCrOffset),
+                           mPred[1].at(plane * kPredCrOffset), width, height,
+                           {start, 4 * line.step_x, 4 * line.step_y});
 }
 
 void vvrix_inter_predictor::predict_affine(const vvrix_coding_unit& cu, const Block& block) {
     if (cu.inter.uniform[0] && cu.inter.uniform[1]) return predict_plain(cu.motion, block);
     const int first = !cu.motion.uses(0), last = cu.motion.uses(1);
     for (int list = first; list <= last; ++list) predict_affine_luma(cu, list, block);
-    mKernels.average(luma_at(block), mPred[first].at(), mPred[last].at(), block.width, block.height, kEqualBiWeight + cu.motion.weight_offset);
+    mKernels.average(luma_at(block), mPred[first].at(), mPred[last].at(), block.width, block.height,
+                     kEqualBiWeight + cu.motion.weight_offset);
 
     vvrix_motion motion = cu.motion;
     for (int y = block.y; y < block.y + block.height; y += 8)
         for (int x = block.x; x < block.x + block.width; x += 8) {
             const vvrix_cu_info *upper = &mCtx.grid.at(x, y), *lower = upper + mCtx.grid.kStride + 1;
-            for (int list = 0; list < 2; ++list) motion.mv[list] = vvrix_round_mv_shift(upper->motion.mv[list] + lower->motion.mv[list], 1);
+            for (int list = 0; list < 2; ++list)
+                motion.mv[list] = vvrix_round_mv_shift(upper->motion.mv[list] + lower->motion.mv[list], 1);
             predict_chroma(motion, {x, y, 8, 8});
         }
 }
 
 void vvrix_inter_predictor::predict_affine_luma(const vvrix_coding_unit& cu, int list, const Block& block) {
     if (cu.inter.uniform[list])
-        return mKernels.first[kMcLuma](mPred[list].at(), luma_source(cu.motion, list, block, list), block.width, block.height);
+        return mKernels.first[kMcLuma](mPred[list].at(), luma_source(cu.motion, list, block, list),
+                                       block.width, block.height);
 
     const vvrix_picture& picture = reference(cu.motion, list);
     const vvrix_prof_offsets offsets = prof_offsets(cu.affine_model(list));
     const bool prof = !mCtx.slice->ph->ph_prof_disabled_flag && mShortcuts == 0;
-    const int rounding = mShortcuts < kQuarterSamples ? 0 : mShortcuts < kWholeSamples ? 2 : 4, count = block.width / 4;
+    const int rounding = mShortcuts < kQuarterSamples ? 0
+                         : mShortcuts < kWholeSamples ? 2
+                                                      : 4,
+              count = block.width / 4;
     vvrix_affine_subblock subblocks[kMaxInterSize / 4];
     for (int y = 0; y < block.height; y += 4) {
         const vvrix_cu_info* cells = &mCtx.grid.at(block.x, block.y + y);
@@ -258,8 +312,10 @@ void vvrix_inter_predictor::predict_affine_luma(const vvrix_coding_unit& cu, int
             const vvrix_mv mv = vvrix_round_mv(cells[i].motion.mv[list], rounding);
             // Each subblock of the row has a place of its own in the edge buffer.
             constexpr int kPlace = 16, kPlacesPerRow = 4;
-            uint8_t* place = mLumaEdges[list].samples + kPlace * (i % kPlacesPerRow + i / kPlacesPerRow * EdgeBuffer::kStride);
-            const vvrix_mc_source source = locate<false>(picture, {block.x + 4 * i, block.y + y, 4, 4}, mv, place);
+            uint8_t* place = mLumaEdges[list].samples +
+                             kPlace * (i % kPlacesPerRow + i / kPlacesPerRow * EdgeBuffer::kStride);
+            const vvrix_mc_source source =
+                locate<false>(picture, {block.x + 4 * i, block.y + y, 4, 4}, mv, place);
             subblocks[i] = {source.at, int32_t(source.stride), uint8_t(mv.x & 15), uint8_t(mv.y & 15)};
         }
         mKernels.affine_luma(mPred[list].at(0, y), subblocks, count, prof ? &offsets : nullptr);
@@ -269,19 +325,23 @@ void vvrix_inter_predictor::predict_affine_luma(const vvrix_coding_unit& cu, int
 // --- Refinements of bi-prediction ---
 
 // Luma only.
-void vvrix_inter_predictor::predict_with_bdof(const vvrix_mc_source (&sources)[2], const vvrix_motion& motion, const Block& block) {
+void vvrix_inter_predictor::predict_with_bdof(const vvrix_mc_source (&sources)[2], const vvrix_motion& motion,
+                                              const Block& block) {
     const uint8_t* nearest[2];
     for (int list = 0; list < 2; ++list) {
         mKernels.first[kMcLuma](mPred[list].at(), sources[list], block.width, block.height);
-        nearest[list] = sources[list].at + (motion.mv[list].y >> 3 & 1) * sources[list].stride + (motion.mv[list].x >> 3 & 1);
+        nearest[list] = sources[list].at + (motion.mv[list].y >> 3 & 1) * sources[list].stride +
+                        (motion.mv[list].x >> 3 & 1);
     }
     for (int y = 0; y < block.height; y += kRefinementUnit)
         for (int x = 0; x < block.width; x += kRefinementUnit) {
             const auto unit = [&](int list) -> vvrix_bdof_source {
-                return {mPred[list].at(x, y), nearest[list] + y * sources[list].stride + x, sources[list].stride};
+                return {mPred[list].at(x, y), nearest[list] + y * sources[list].stride + x,
+                        sources[list].stride};
             };
             const vvrix_bdof_source units[2] = {unit(0), unit(1)};
-            mKernels.bdof(luma_at(block) + y * kWorkStride + x, units, std::min(block.width, kRefinementUnit), std::min(block.height, kRefinementUnit));
+            mKernels.bdof(luma_at(block) + y * kWorkStride + x, units, std::min(block.width, kRefinementUnit),
+                          std::min(block.height, kRefinementUnit));
         }
 }
 
@@ -308,16 +368,21 @@ vvrix_mv vvrix_inter_predictor::search_refinement(int x, int y, const Block& uni
 // Moves the source of a block to its unit at (x, y) and to the refined vector. The filter may only see the
 // samples that it would have needed without the refinement.
 template <bool Chroma>
-inline vvrix_mc_source vvrix_inter_predictor::displace(vvrix_mc_source source, int x, int y, const Block& unit, vvrix_mv from, vvrix_mv to, int list) {
+inline vvrix_mc_source vvrix_inter_predictor::displace(vvrix_mc_source source, int x, int y,
+                                                       const Block& unit, vvrix_mv from, vvrix_mv to,
+                                                       int list) {
     using P = Plane<Chroma>;
-    const int step_x = (to.x >> P::kFractionBits) - (from.x >> P::kFractionBits), step_y = (to.y >> P::kFractionBits) - (from.y >> P::kFractionBits);
+    const int step_x = (to.x >> P::kFractionBits) - (from.x >> P::kFractionBits),
+              step_y = (to.y >> P::kFractionBits) - (from.y >> P::kFractionBits);
     source.at += (y >> P::kSubsampling) * source.stride + (x >> P::kSubsampling);
     Chroma ? set_chroma_taps(source, to) : set_luma_taps(source, to);
     if ((step_x && source.taps_x) || (step_y && source.taps_y)) {
         constexpr int kToCr = 16 * kDmvrPadStride;
         for (int i = 0; i <= Chroma; ++i)
-            mKernels.dmvr_pad(mPadded[list] + i * kToCr, source.at + i * source.to_cr - P::kBefore * (source.stride + 1), source.stride,
-                              (unit.width >> P::kSubsampling) + P::kExtra, (unit.height >> P::kSubsampling) + P::kExtra);
+            mKernels.dmvr_pad(mPadded[list] + i * kToCr,
+                              source.at + i * source.to_cr - P::kBefore * (source.stride + 1), source.stride,
+                              (unit.width >> P::kSubsampling) + P::kExtra,
+                              (unit.height >> P::kSubsampling) + P::kExtra);
         source.at = mPadded[list] + (kDmvrRange + P::kBefore) * (kDmvrPadStride + 1);
         source.stride = kDmvrPadStride;
         source.to_cr = kToCr;
@@ -332,10 +397,12 @@ void vvrix_inter_predictor::predict_with_dmvr(const vvrix_motion& motion, const 
         const vvrix_mv mv = motion.mv[list];
         luma[list] = luma_source(motion, list, block, list);
         chroma[list] = chroma_source(motion, list, block, list);
-        mKernels.dmvr_bilinear(mSearchAreas[list], luma[list].at - kDmvrRange * (luma[list].stride + 1), luma[list].stride,
-                               block.width + 2 * kDmvrRange, block.height + 2 * kDmvrRange, mv.x & 15, mv.y & 15);
+        mKernels.dmvr_bilinear(mSearchAreas[list], luma[list].at - kDmvrRange * (luma[list].stride + 1),
+                               luma[list].stride, block.width + 2 * kDmvrRange, block.height + 2 * kDmvrRange,
+                               mv.x & 15, mv.y & 15);
     }
-    const int width = std::min(block.width, kRefinementUnit), height = std::min(block.height, kRefinementUnit);
+    const int width = std::min(block.width, kRefinementUnit),
+              height = std::min(block.height, kRefinementUnit);
     for (int y = 0; y < block.height; y += height)
         for (int x = 0; x < block.width; x += width) {
             const Block unit = {block.x + x, block.y + y, width, height};
@@ -347,15 +414,21 @@ void vvrix_inter_predictor::predict_with_dmvr(const vvrix_motion& motion, const 
                 refined.mv[1] = vvrix_clip_mv(motion.mv[1] - offset);
                 vvrix_store_temporal_motion(mCtx, unit.x, unit.y, width, height, refined);
             }
-            const auto luma_of = [&](int list) { return displace<false>(luma[list], x, y, unit, motion.mv[list], refined.mv[list], list); };
-            const auto chroma_of = [&](int list) { return displace<true>(chroma[list], x, y, unit, motion.mv[list], refined.mv[list], list); };
+            const auto luma_of = [&](int list) {
+                return displace<false>(luma[list], x, y, unit, motion.mv[list], refined.mv[list], list);
+            };
+            const auto chroma_of = [&](int list) {
+                return displace<true>(chroma[list], x, y, unit, motion.mv[list], refined.mv[list], list);
+            };
             if (bdof && cost >= 2 * width * height) {
                 predict_with_bdof({luma_of(0), luma_of(1)}, refined, unit);
             } else {
                 mKernels.first[kMcLuma](mPred[0].at(), luma_of(0), width, height);
-                mKernels.second[kMcLuma](luma_at(unit), mPred[0].at(), luma_of(1), width, height, kEqualBiWeight);
+                mKernels.second[kMcLuma](luma_at(unit), mPred[0].at(), luma_of(1), width, height,
+                                         kEqualBiWeight);
             }
             mKernels.first[kMcChroma](mPred[0].at(), chroma_of(0), width / 2, height / 2);
-            mKernels.second[kMcChroma](cb_at(unit), mPred[0].at(), chroma_of(1), width / 2, height / 2, kEqualBiWeight);
+            mKernels.second[kMcChroma](cb_at(unit), mPred[0].at(), chroma_of(1), width / 2, height / 2,
+                                       kEqualBiWeight);
         }
 }

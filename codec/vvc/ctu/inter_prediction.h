@@ -13,9 +13,6 @@ public:
     // samples, and stores refined motion in the picture's motion field.
     void predict(const vvrix_coding_unit& cu, vvrix_ctu_samples& luma, vvrix_ctu_samples& chroma);
 
-    // Starts the CU's reference samples on their way into the cache.
-    void prefetch(const vvrix_coding_unit& cu) const;
-
     const vvrix_dsp_inter& kernels() const { return mKernels; }
 
 private:
@@ -40,7 +37,8 @@ private:
     uint8_t* cb_at(const Block& block) const { return mChroma->at(kCb, block.x / 2, block.y / 2); }
 
     template <bool Chroma>
-    vvrix_mc_source locate(const vvrix_picture& picture, const Block& block, vvrix_mv mv, uint8_t* edge_buffer) const;
+    vvrix_mc_source locate(const vvrix_picture& picture, const Block& block, vvrix_mv mv,
+                           uint8_t* edge_buffer) const;
     vvrix_mc_source luma_source(const vvrix_motion& motion, int list, const Block& block, int buffer);
     vvrix_mc_source chroma_source(const vvrix_motion& motion, int list, const Block& block, int buffer);
     void set_luma_taps(vvrix_mc_source& source, vvrix_mv mv) const;
@@ -56,11 +54,13 @@ private:
     void predict_affine(const vvrix_coding_unit& cu, const Block& block);
     void predict_affine_luma(const vvrix_coding_unit& cu, int list, const Block& block);
 
-    void predict_with_bdof(const vvrix_mc_source (&sources)[2], const vvrix_motion& motion, const Block& block);
+    void predict_with_bdof(const vvrix_mc_source (&sources)[2], const vvrix_motion& motion,
+                           const Block& block);
     void predict_with_dmvr(const vvrix_motion& motion, const Block& block, bool bdof);
     vvrix_mv search_refinement(int x, int y, const Block& unit, int& cost);
     template <bool Chroma>
-    vvrix_mc_source displace(vvrix_mc_source source, int x, int y, const Block& unit, vvrix_mv from, vvrix_mv to, int list);
+    vvrix_mc_source displace(vvrix_mc_source source, int x, int y, const Block& unit, vvrix_mv from,
+                             vvrix_mv to, int list);
 
     const vvrix_ctu_context& mCtx;
     vvrix_dsp_inter mKernels;

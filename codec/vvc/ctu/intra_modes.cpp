@@ -11,11 +11,14 @@ using ModeList = std::array<int, kProbableModes>;
 int turn(int mode, int steps) { return 2 + (mode - 2 + steps + 64) % 64; }
 
 ModeList most_probable_modes(const vvrix_ctu_context& ctx, const vvrix_area& area) {
-    const int a = area.has_left() ? ctx.grid.at(area.x - 1, area.bottom() - 1).traits.intra_mode : +kIntraPlanar;
+    const int a =
+        area.has_left() ? ctx.grid.at(area.x - 1, area.bottom() - 1).traits.intra_mode : +kIntraPlanar;
     const int b = area.y > 0 ? ctx.grid.at(area.right() - 1, area.y - 1).traits.intra_mode : +kIntraPlanar;
     const int low = std::min(a, b), high = std::max(a, b);
-    if (high <= kIntraDc) return {kIntraDc, kIntraVertical, kIntraHorizontal, kIntraVertical - 4, kIntraVertical + 4};
-    if (low <= kIntraDc || low == high) return {high, turn(high, -1), turn(high, 1), turn(high, -2), turn(high, 2)};
+    if (high <= kIntraDc)
+        return {kIntraDc, kIntraVertical, kIntraHorizontal, kIntraVertical - 4, kIntraVertical + 4};
+    if (low <= kIntraDc || low == high)
+        return {high, turn(high, -1), turn(high, 1), turn(high, -2), turn(high, 2)};
     if (high - low == 1) return {a, b, turn(low, -1), turn(high, 1), turn(low, -2)};
     if (high - low >= 62) return {a, b, turn(low, 1), turn(high, -1), turn(low, 2)};
     if (high - low == 2) return {a, b, turn(low, 1), turn(low, -1), turn(high, 1)};
@@ -24,17 +27,21 @@ ModeList most_probable_modes(const vvrix_ctu_context& ctx, const vvrix_area& are
 
 // The size is the longer side of the block.
 vvrix_direction decode_bdpcm(vvrix_ctu_context& ctx, int size, int context) {
-    if (!ctx.sps->sps_bdpcm_enabled_flag || size > 1 << ctx.sps->log2_transform_skip_max_size || !ctx.flag(context))
+    if (!ctx.sps->sps_bdpcm_enabled_flag || size > 1 << ctx.sps->log2_transform_skip_max_size ||
+        !ctx.flag(context))
         return kNoDirection;
     return ctx.flag(context + 1) ? kVertical : kHorizontal;
 }
 
-int bdpcm_mode(vvrix_direction direction) { return direction == kVertical ? kIntraVertical : kIntraHorizontal; }
+int bdpcm_mode(vvrix_direction direction) {
+    return direction == kVertical ? kIntraVertical : kIntraHorizontal;
+}
 
 bool decode_mip(vvrix_ctu_context& ctx, vvrix_coding_unit& cu) {
-    const int context = std::abs(cu.log2_width() - cu.log2_height()) > 1
-                            ? 3
-                            : ctx.count_neighbours(cu.area, [](const vvrix_cu_traits& other) { return other.mip; });
+    const int context =
+        std::abs(cu.log2_width() - cu.log2_height()) > 1
+            ? 3
+            : ctx.count_neighbours(cu.area, [](const vvrix_cu_traits& other) { return other.mip; });
     if (!ctx.flag(kCtxIntraMip + context)) return false;
     constexpr int kModesBySizeClass[] = {16, 8, 6};
     cu.intra.mip = true;
@@ -53,7 +60,8 @@ int decode_luma_mode(vvrix_ctu_context& ctx, vvrix_coding_unit& cu) {
     if (sps.sps_mrl_enabled_flag && cu.area.y > 0 && ctx.flag(kCtxIntraRefIdx))
         intra.ref_idx = 1 + ctx.flag(kCtxIntraRefIdx + 1);
     if (intra.ref_idx == 0) {
-        if (sps.sps_isp_enabled_flag && longer <= 1 << sps.MaxTbLog2SizeY && longer > 4 && ctx.flag(kCtxIspMode))
+        if (sps.sps_isp_enabled_flag && longer <= 1 << sps.MaxTbLog2SizeY && longer > 4 &&
+            ctx.flag(kCtxIspMode))
             intra.isp = ctx.flag(kCtxIspSplit) ? kVertical : kHorizontal;
         if (!ctx.flag(kCtxIntraMpm)) {
             int mode = 1 + ctx.cabac->decode_truncated_binary(kIntraLastAngular - kProbableModes);
@@ -69,7 +77,8 @@ int decode_luma_mode(vvrix_ctu_context& ctx, vvrix_coding_unit& cu) {
 
 int decode_chroma_mode(vvrix_ctu_context& ctx, vvrix_coding_unit& cu, bool cclm_allowed) {
     const int longer = std::max(cu.area.width, cu.area.height) / 2;
-    if ((cu.intra.bdpcm[1] = decode_bdpcm(ctx, longer, kCtxBdpcmChroma))) return bdpcm_mode(cu.intra.bdpcm[1]);
+    if ((cu.intra.bdpcm[1] = decode_bdpcm(ctx, longer, kCtxBdpcmChroma)))
+        return bdpcm_mode(cu.intra.bdpcm[1]);
     if (cclm_allowed && ctx.sps->sps_cclm_enabled_flag && ctx.flag(kCtxCclmFlag))
         return ctx.flag(kCtxCclmIdx) ? kIntraCclmLeft + ctx.cabac->decode_bypass() : +kIntraCclm;
     if (!ctx.flag(kCtxIntraChromaMode)) return cu.intra.luma;

@@ -9,8 +9,8 @@ class vvrix_intra_predictor {
 public:
     vvrix_intra_predictor(vvrix_ctu_samples& samples, bool has_avx2);
 
-    // The area is a transform unit of the CU, or a group of narrow sub-partitions that is 4 samples wide. A CU
-    // that is not intra is predicted with the planar mode.
+    // The area is a transform unit of the CU, or a group of narrow sub-partitions that is 4 samples wide. A
+    // CU that is not intra is predicted with the planar mode.
     void predict_luma(const vvrix_coding_unit& cu, const vvrix_area& area);
     // Both planes. CCLM needs the luma of the area reconstructed.
     void predict_chroma(const vvrix_coding_unit& cu, const vvrix_area& area, bool collocated_luma);

@@ -23,7 +23,9 @@ inline vvrix_mv vvrix_round_mv_shift(vvrix_mv mv, int shift) {
 }
 
 // To a multiple of 1 << shift.
-inline vvrix_mv vvrix_round_mv(vvrix_mv mv, int shift) { return vvrix_round_mv_shift(mv, shift) * (1 << shift); }
+inline vvrix_mv vvrix_round_mv(vvrix_mv mv, int shift) {
+    return vvrix_round_mv_shift(mv, shift) * (1 << shift);
+}
 
 // Stored vectors have 18 bits.
 inline vvrix_mv vvrix_clip_mv(vvrix_mv mv) {
@@ -65,7 +67,8 @@ struct vvrix_control_points {
 
 // The motion of one list across an affine block, with 7 more bits of precision (H.266 8.5.5.9).
 struct vvrix_affine_model {
-    vvrix_affine_model(const vvrix_control_points& points, bool six_parameters, int log2_width, int log2_height)
+    vvrix_affine_model(const vvrix_control_points& points, bool six_parameters, int log2_width,
+                       int log2_height)
         : origin(points.at[0] * 128), per_column((points.at[1] - points.at[0]) * (128 >> log2_width)) {
         per_row = six_parameters ? (points.at[2] - points.at[0]) * (128 >> log2_height)
                                  : vvrix_mv{-per_column.y, per_column.x};

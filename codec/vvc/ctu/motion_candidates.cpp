@@ -9,7 +9,8 @@ bool may_use_temporal_motion(const vvrix_area& area) { return area.width * area.
 // H.266 8.5.2.2 to 8.5.2.6.
 class MergeList {
 public:
-    MergeList(const vvrix_ctu_context& ctx, const vvrix_area& area, int last_index) : mCtx(ctx), mLastIndex(last_index) {
+    MergeList(const vvrix_ctu_context& ctx, const vvrix_area& area, int last_index)
+        : mCtx(ctx), mLastIndex(last_index) {
         add_spatial(area) || add_temporal(area) || add_history() || add_average() || add_zeros();
     }
 
@@ -22,8 +23,10 @@ private:
         return mCount > mLastIndex;
     }
 
-    bool add_unless_like(const vvrix_motion& motion, const vvrix_cu_info* first, const vvrix_cu_info* second = nullptr) {
-        if ((first && first->motion.moves_like(motion)) || (second && second->motion.moves_like(motion))) return false;
+    bool add_unless_like(const vvrix_motion& motion, const vvrix_cu_info* first,
+                         const vvrix_cu_info* second = nullptr) {
+        if ((first && first->motion.moves_like(motion)) || (second && second->motion.moves_like(motion)))
+            return false;
         return add(motion);
     }
 
@@ -99,10 +102,18 @@ std::optional<vvrix_mv> spatial_predictor(const vvrix_ctu_context& ctx, const vv
 }  // namespace
 
 vvrix_gpm_line::vvrix_gpm_line(int partition, int width, int height) {
-    static constexpr uint8_t kAngles[64] = {0, 0, 2, 2, 2, 2, 3, 3, 3, 3, 4, 4, 4, 4, 5, 5, 5, 5, 8, 8, 11, 11, 11, 11, 12, 12, 12, 12, 13, 13, 13, 13, 14, 14, 14, 14, 16, 16, 18, 18, 18, 19, 19, 19, 20, 20, 20, 21, 21, 21, 24, 24, 27, 27, 27, 28, 28, 28, 29, 29, 29, 30, 30, 30};
-    static constexpr uint8_t kDistances[64] = {1, 3, 0, 1, 2, 3, 0, 1, 2, 3, 0, 1, 2, 3, 0, 1, 2, 3, 1, 3, 0, 1, 2, 3, 0, 1, 2, 3, 0, 1, 2, 3, 0, 1, 2, 3, 1, 3, 1, 2, 3, 1, 2, 3, 1, 2, 3, 1, 2, 3, 1, 3, 1, 2, 3, 1, 2, 3, 1, 2, 3, 1, 2, 3};
-    static constexpr int8_t kDisplacements[32] = {8, 8, 8, 8, 4, 4, 2, 1, 0, -1, -2, -4, -4, -8, -8, -8, -8, -8, -8, -8, -4, -4, -2, -1, 0, 1, 2, 4, 4, 8, 8, 8};
-    const int angle = kAngles[partition], eighths = angle < 16 ? kDistances[partition] : -kDistances[partition];
+    static constexpr uint8_t kAngles[64] = {0,  0,  2,  2,  2,  2,  3,  3,  3,  3,  4,  4,  4,  4,  5,  5,
+                                            5,  5,  8,  8,  11, 11, 11, 11, 12, 12, 12, 12, 13, 13, 13, 13,
+                                            14, 14, 14, 14, 16, 16, 18, 18, 18, 19, 19, 19, 20, 20, 20, 21,
+                                            21, 21, 24, 24, 27, 27, 27, 28, 28, 28, 29, 29, 29, 30, 30, 30};
+    static constexpr uint8_t kDistances[64] = {
+        1, 3, 0, 1, 2, 3, 0, 1, 2, 3, 0, 1, 2, 3, 0, 1, 2, 3, 1, 3, 0, 1, 2, 3, 0, 1, 2, 3, 0, 1, 2, 3,
+        0, 1, 2, 3, 1, 3, 1, 2, 3, 1, 2, 3, 1, 2, 3, 1, 2, 3, 1, 3, 1, 2, 3, 1, 2, 3, 1, 2, 3, 1, 2, 3};
+    static constexpr int8_t kDisplacements[32] = {8,  8,  8,  8,  4,  4,  2,  1,  0,  -1, -2,
+                                                  -4, -4, -8, -8, -8, -8, -8, -8, -8, -4, -4,
+                                                  -2, -1, 0,  1,  2,  4,  4,  8,  8,  8};
+    const int angle = kAngles[partition],
+              eighths = angle < 16 ? kDistances[partition] : -kDistances[partition];
     const bool moved_vertically = angle % 16 == 8 || (angle % 16 != 0 && height >= width);
     const int offset_x = -width / 2 + (moved_vertically ? 0 : eighths * width / 8);
     const int offset_y = -height / 2 + (moved_vertically ? eighths * height / 8 : 0);
@@ -126,9 +137,11 @@ vvrix_motion vvrix_derive_merge_mv(const vvrix_ctu_context& ctx, const vvrix_are
     return MergeList(ctx, area, index)[index];
 }
 
-vvrix_motion vvrix_derive_mmvd_mv(const vvrix_ctu_context& ctx, vvrix_motion base, int distance_idx, int direction_idx) {
+vvrix_motion vvrix_derive_mmvd_mv(const vvrix_ctu_context& ctx, vvrix_motion base, int distance_idx,
+                                  int direction_idx) {
     constexpr vvrix_mv kDirections[] = {{1, 0}, {-1, 0}, {0, 1}, {0, -1}};
-    const vvrix_mv offset = kDirections[direction_idx] * ((ctx.slice->ph->ph_mmvd_fullpel_only_flag ? 16 : 4) << distance_idx);
+    const vvrix_mv offset =
+        kDirections[direction_idx] * ((ctx.slice->ph->ph_mmvd_fullpel_only_flag ? 16 : 4) << distance_idx);
     // The offset is meant for the farther reference.
     const int distances[2] = {ctx.distance(0, base.ref_idx[0]), ctx.distance(1, base.ref_idx[1])};
     const int far = std::abs(distances[1]) > std::abs(distances[0]), near = 1 - far;
@@ -137,13 +150,15 @@ vvrix_motion vvrix_derive_mmvd_mv(const vvrix_ctu_context& ctx, vvrix_motion bas
 
     const auto& lists = ctx.slice->ref_list;
     vvrix_mv scaled = (distances[0] > 0) == (distances[1] > 0) ? offset : -offset;
-    if (distances[0] != distances[1] && !lists[0][base.ref_idx[0]].is_long_term && !lists[1][base.ref_idx[1]].is_long_term)
+    if (distances[0] != distances[1] && !lists[0][base.ref_idx[0]].is_long_term &&
+        !lists[1][base.ref_idx[1]].is_long_term)
         scaled = vvrix_scale_mv(offset, distances[far], distances[near]);
     base.mv[near] = vvrix_clip_mv(base.mv[near] + scaled);
     return base;
 }
 
-void vvrix_derive_gpm_merge_mv(vvrix_ctu_context& ctx, vvrix_coding_unit& cu, int first_index, int second_index) {
+void vvrix_derive_gpm_merge_mv(vvrix_ctu_context& ctx, vvrix_coding_unit& cu, int first_index,
+                               int second_index) {
     const vvrix_area& area = cu.area;
     const MergeList candidates(ctx, area, std::max(first_index, second_index));
     const vvrix_motion first = cu.motion = gpm_motion(candidates, first_index);
@@ -155,11 +170,14 @@ void vvrix_derive_gpm_merge_mv(vvrix_ctu_context& ctx, vvrix_coding_unit& cu, in
     for (int y = 0; y < area.height; y += 4)
         for (int x = 0; x < area.width; x += 4) {
             const int distance = line.distance(2 * x + 5, 2 * y + 5);
-            ctx.grid.at(area.x + x, area.y + y).motion = std::abs(distance) < 32 ? both : distance > 0 ? first : second;
+            ctx.grid.at(area.x + x, area.y + y).motion = std::abs(distance) < 32 ? both
+                                                         : distance > 0          ? first
+                                                                                 : second;
         }
 }
 
-vvrix_mv vvrix_derive_amvp_mv(const vvrix_ctu_context& ctx, const vvrix_area& area, const vvrix_motion_target& target, int index) {
+vvrix_mv vvrix_derive_amvp_mv(const vvrix_ctu_context& ctx, const vvrix_area& area,
+                              const vvrix_motion_target& target, int index) {
     const vvrix_spatial_neighbours near(ctx, area, false);
     const auto left = spatial_predictor(ctx, target, {near.at(kA0), near.at(kA1)});
     if (left && index-- == 0) return *left;
@@ -167,13 +185,16 @@ vvrix_mv vvrix_derive_amvp_mv(const vvrix_ctu_context& ctx, const vvrix_area& ar
     if (above && above != left && index-- == 0) return *above;
 
     if (may_use_temporal_motion(area))
-        if (const auto temporal = vvrix_derive_temporal_mv(ctx, area, target.list, target.ref_idx); temporal && index-- == 0)
+        if (const auto temporal = vvrix_derive_temporal_mv(ctx, area, target.list, target.ref_idx);
+            temporal && index-- == 0)
             return vvrix_round_mv(*temporal, target.precision_shift);
 
     constexpr int kOldestEntries = 4;
-    for (const vvrix_motion& motion : std::span(ctx.history.entries, std::min(ctx.history.count, kOldestEntries)))
+    for (const vvrix_motion& motion :
+         std::span(ctx.history.entries, std::min(ctx.history.count, kOldestEntries)))
         for (const int list : {target.list, 1 - target.list})
-            if (ctx.distance(list, motion.ref_idx[list]) == ctx.distance(target.list, target.ref_idx) && index-- == 0)
+            if (ctx.distance(list, motion.ref_idx[list]) == ctx.distance(target.list, target.ref_idx) &&
+                index-- == 0)
                 return vvrix_round_mv(motion.mv[list], target.precision_shift);
     return {};
 }
@@ -181,7 +202,8 @@ vvrix_mv vvrix_derive_amvp_mv(const vvrix_ctu_context& ctx, const vvrix_area& ar
 vvrix_mv vvrix_derive_ibc_bv(const vvrix_ctu_context& ctx, const vvrix_area& area, int index) {
     const vvrix_spatial_neighbours neighbours(ctx, area, false);
     const auto vector_at = [&](vvrix_spatial_neighbours::Position position) -> std::optional<vvrix_mv> {
-        const vvrix_cu_info* info = area.width * area.height > 16 ? neighbours.at(position, kModeIbc) : nullptr;
+        const vvrix_cu_info* info =
+            area.width * area.height > 16 ? neighbours.at(position, kModeIbc) : nullptr;
         return info ? std::optional(info->motion.mv[0]) : std::nullopt;
     };
     const auto left = vector_at(kA1), above = vector_at(kB1);

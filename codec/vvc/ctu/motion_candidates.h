@@ -1,5 +1,5 @@
-// The derivation of a CU's motion from that of its neighbours, of the collocated picture and of the latest CUs
-// (H.266 8.5.2 to 8.5.5 and 8.6.2). A list is built only as far as its index asks; the syntax keeps that
+// The derivation of a CU's motion from that of its neighbours, of the collocated picture and of the latest
+// CUs (H.266 8.5.2 to 8.5.5 and 8.6.2). A list is built only as far as its index asks; the syntax keeps that
 // below the list's length.
 #pragma once
 
@@ -16,10 +16,16 @@ struct vvrix_spatial_neighbours {
         : mCtx(ctx), mArea(area), mRegionShift(for_merge ? ctx.sps->Log2ParMrgLevel : 0) {}
 
     int x(Position position) const {
-        return position == kB0 ? mArea.right() : position == kB1 ? mArea.right() - 1 : position == kB3 ? mArea.x : mArea.x - 1;
+        return position == kB0   ? mArea.right()
+               : position == kB1 ? mArea.right() - 1
+               : position == kB3 ? mArea.x
+                                 : mArea.x - 1;
     }
     int y(Position position) const {
-        return position == kA0 ? mArea.bottom() : position == kA1 ? mArea.bottom() - 1 : position == kA2 ? mArea.y : mArea.y - 1;
+        return position == kA0   ? mArea.bottom()
+               : position == kA1 ? mArea.bottom() - 1
+               : position == kA2 ? mArea.y
+                                 : mArea.y - 1;
     }
     const vvrix_cu_info* at(Position position, vvrix_pred_mode mode = kModeInter) const {
         const int at_x = x(position), at_y = y(position);
@@ -50,26 +56,34 @@ struct vvrix_motion_target {
 // --- Translational motion and block vectors ---
 
 vvrix_motion vvrix_derive_merge_mv(const vvrix_ctu_context& ctx, const vvrix_area& area, int index);
-vvrix_motion vvrix_derive_mmvd_mv(const vvrix_ctu_context& ctx, vvrix_motion base, int distance_idx, int direction_idx);
+vvrix_motion vvrix_derive_mmvd_mv(const vvrix_ctu_context& ctx, vvrix_motion base, int distance_idx,
+                                  int direction_idx);
 // Also writes the CU's motion to the grid.
-void vvrix_derive_gpm_merge_mv(vvrix_ctu_context& ctx, vvrix_coding_unit& cu, int first_index, int second_index);
-vvrix_mv vvrix_derive_amvp_mv(const vvrix_ctu_context& ctx, const vvrix_area& area, const vvrix_motion_target& target, int index);
+void vvrix_derive_gpm_merge_mv(vvrix_ctu_context& ctx, vvrix_coding_unit& cu, int first_index,
+                               int second_index);
+vvrix_mv vvrix_derive_amvp_mv(const vvrix_ctu_context& ctx, const vvrix_area& area,
+                              const vvrix_motion_target& target, int index);
 // For merge and as a predictor alike.
 vvrix_mv vvrix_derive_ibc_bv(const vvrix_ctu_context& ctx, const vvrix_area& area, int index);
 
 // --- Temporal candidates; none without a collocated picture ---
 
 // From below and right of the block or, where that fails and with_centre is set, from its centre.
-std::optional<vvrix_mv> vvrix_derive_temporal_mv(const vvrix_ctu_context& ctx, const vvrix_area& area, int list, int ref_idx, bool with_centre = true);
+std::optional<vvrix_mv> vvrix_derive_temporal_mv(const vvrix_ctu_context& ctx, const vvrix_area& area,
+                                                 int list, int ref_idx, bool with_centre = true);
 // The same for the first reference of each list that the slice has; may be empty.
-vvrix_motion vvrix_derive_temporal_motion(const vvrix_ctu_context& ctx, const vvrix_area& area, bool with_centre = true);
+vvrix_motion vvrix_derive_temporal_motion(const vvrix_ctu_context& ctx, const vvrix_area& area,
+                                          bool with_centre = true);
 // The motion for a subblock, from one sample of the collocated picture; may be empty.
 vvrix_motion vvrix_derive_sbtmvp_motion(const vvrix_ctu_context& ctx, int x, int y);
+// Gives each 8x8 subblock in the grid the motion from `shift` samples away, or where there is none the CU's.
+void vvrix_spread_sbtmvp_motion(vvrix_ctu_context& ctx, const vvrix_coding_unit& cu, vvrix_mv shift);
 
 // --- Subblock motion ---
 
 // Leaves the CU with subblock-temporal motion in the grid, or with affine control points.
 void vvrix_derive_affine_merge_mv(vvrix_ctu_context& ctx, vvrix_coding_unit& cu, int index);
-vvrix_control_points vvrix_derive_affine_amvp_mv(const vvrix_ctu_context& ctx, const vvrix_coding_unit& cu, const vvrix_motion_target& target, int index);
+vvrix_control_points vvrix_derive_affine_amvp_mv(const vvrix_ctu_context& ctx, const vvrix_coding_unit& cu,
+                                                 const vvrix_motion_target& target, int index);
 // Spreads the control points over the grid, and keeps them for later CUs.
 void vvrix_derive_affine_subblock_mvs(vvrix_ctu_context& ctx, vvrix_coding_unit& cu);

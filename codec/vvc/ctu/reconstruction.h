@@ -10,7 +10,8 @@
 // The samples that intra block copy reads: a row of CTUs that wraps around at both ends (H.266 8.6.3).
 class vvrix_ibc_buffer {
 public:
-    void store(const vvrix_ctu_context& ctx, vvrix_ctu_samples& samples, const vvrix_area& area, vvrix_tree_type tree);
+    void store(const vvrix_ctu_context& ctx, vvrix_ctu_samples& samples, const vvrix_area& area,
+               vvrix_tree_type tree);
     void predict(const vvrix_ctu_context& ctx, vvrix_ctu_samples& samples, const vvrix_coding_unit& cu) const;
 
 private:
@@ -29,12 +30,15 @@ public:
     void write_to_picture();
 
 private:
+    void prefetch_destination(const vvrix_area& area) const;
     void reconstruct_intra(const vvrix_coding_unit& cu);
     void predict_inter(const vvrix_coding_unit& cu);
 
     void add_luma_residual(const vvrix_coding_unit& cu, const vvrix_transform_unit& unit);
-    void add_chroma_residual(const vvrix_coding_unit& cu, const vvrix_transform_unit& unit, const vvrix_area& area);
-    vvrix_transform_job transform_job(const vvrix_coding_unit& cu, const vvrix_transform_block& block, int width, int height, bool is_chroma);
+    void add_chroma_residual(const vvrix_coding_unit& cu, const vvrix_transform_unit& unit,
+                             const vvrix_area& area);
+    vvrix_transform_job transform_job(const vvrix_coding_unit& cu, const vvrix_transform_block& block,
+                                      int width, int height, bool is_chroma);
     void invert_lfnst(vvrix_transform_job& job, int mode, int lfnst_idx);
     int chroma_scale(const vvrix_coding_unit& cu);
 

@@ -36,7 +36,9 @@ constexpr auto kLevelScales = [] {
     return scales;
 }();
 
-ALWAYS_INLINE int16_t saturate(int64_t value) { return static_cast<int16_t>(std::clamp<int64_t>(value, INT16_MIN, INT16_MAX)); }
+ALWAYS_INLINE int16_t saturate(int64_t value) {
+    return static_cast<int16_t>(std::clamp<int64_t>(value, INT16_MIN, INT16_MAX));
+}
 
 // How the coded part of a block is divided into coefficient groups.
 struct Groups {
@@ -57,7 +59,9 @@ struct Groups {
     int log2_width, log2_height, log2_columns, log2_rows;
 };
 
-ALWAYS_INLINE int bin_budget(int log2_width, int log2_height) { return (7 << (log2_width + log2_height)) >> 2; }
+ALWAYS_INLINE int bin_budget(int log2_width, int log2_height) {
+    return (7 << (log2_width + log2_height)) >> 2;
+}
 
 // Which groups are coded, with a frame of groups that are not.
 struct CodedGroups {
@@ -89,15 +93,21 @@ constexpr auto kOffsetsByTemplate = [] {
 constexpr auto kContextsByDiagonal = [] {
     std::array<std::array<ContextOffsets, 64>, 2> contexts = {};
     for (int d = 0; d < 64; ++d) {
-        contexts[0][d] = {uint8_t(kCtxSigLuma + (d < 2 ? 8 : d < 5 ? 4 : 0)),
-                          uint8_t(kCtxLevelLuma + 3 * (d == 0 ? 16 : d < 3 ? 11 : d < 10 ? 6 : 1))};
-        contexts[1][d] = {uint8_t(kCtxSigChroma + (d < 2 ? 4 : 0)), uint8_t(kCtxLevelChroma + 3 * (d == 0 ? 6 : 1))};
+        contexts[0][d] = {uint8_t(kCtxSigLuma + (d < 2   ? 8
+                                                 : d < 5 ? 4
+                                                         : 0)),
+                          uint8_t(kCtxLevelLuma + 3 * (d == 0   ? 16
+                                                       : d < 3  ? 11
+                                                       : d < 10 ? 6
+                                                                : 1))};
+        contexts[1][d] = {uint8_t(kCtxSigChroma + (d < 2 ? 4 : 0)),
+                          uint8_t(kCtxLevelChroma + 3 * (d == 0 ? 6 : 1))};
     }
     return contexts;
 }();
 
-ALWAYS_INLINE int decode_last_prefix(vvrix_cabac_engine& engine, vvrix_cabac_context* contexts, bool is_chroma,
-                              int log2_size, int log2_coded_size) {
+ALWAYS_INLINE int decode_last_prefix(vvrix_cabac_engine& engine, vvrix_cabac_context* contexts,
+                                     bool is_chroma, int log2_size, int log2_coded_size) {
     constexpr uint8_t kLumaOffsets[] = {0, 0, 0, 3, 6, 10, 15};
     constexpr int kChromaOffset = 20;
     contexts += is_chroma ? kChromaOffset : kLumaOffsets[log2_size];
@@ -120,14 +130,14 @@ struct GroupLevels {
     uint32_t open = 0;    // likewise: a remainder follows
 };
 struct Level {
-    uint8_t x, y, position;
-    int value;
+    int position, value;
 };
 
 template <bool DependentQuantisation>
 class RegularResidual {
 public:
-    ALWAYS_INLINE RegularResidual(vvrix_cabac_engine& engine, vvrix_cabac_context* contexts, const vvrix_residual_params& params)
+    ALWAYS_INLINE RegularResidual(vvrix_cabac_engine& engine, vvrix_cabac_context* contexts,
+                                  const vvrix_residual_params& params)
         : mEngine(engine),
           mContexts(contexts),
           mParams(params),
@@ -138,12 +148,16 @@ public:
 
     ALWAYS_INLINE vvrix_transform_block decode(vvrix_ctu_blocks& store, vvrix_coefficient_spread& spread) {
         const bool chroma = mParams.is_chroma;
-        const int prefix_x = decode_last_prefix(mEngine, mContexts + kCtxLastX, chroma, mParams.log2_width, mLog2Width);
-        const int prefix_y = decode_last_prefix(mEngine, mContexts + kCtxLastY, chroma, mParams.log2_height, mLog2Height);
-        const int last_x = decode_last_suffix(mEngine, prefix_x), last_y = decode_last_suffix(mEngine, prefix_y);
+        const int prefix_x =
+            decode_last_prefix(mEngine, mContexts + kCtxLastX, chroma, mParams.log2_width, mLog2Width);
+        const int prefix_y =
+            decode_last_prefix(mEngine, mContexts + kCtxLastY, chroma, mParams.log2_height, mLog2Height);
+        const int last_x = decode_last_suffix(mEngine, prefix_x),
+                  last_y = decode_last_suffix(mEngine, prefix_y);
         const int group_x = last_x >> mGroups.log2_width, group_y = last_y >> mGroups.log2_height;
         const int last_group = mGroups.order().index[(group_y << mGroups.log2_columns) + group_x];
-        const int inner_x = last_x - (group_x << mGroups.log2_width), inner_y = last_y - (group_y << mGroups.log2_height);
+        const int inner_x = last_x - (group_x << mGroups.log2_width),
+                  inner_y = last_y - (group_y << mGroups.log2_height);
         const int last_position = mGroups.inner_order().index[(inner_y << mGroups.log2_width) + inner_x];
         note_last_position(last_group, last_position, spread);
 
@@ -160,12 +174,14 @@ public:
         for (int group = last_group; group >= 0; --group) {
             const auto [x, y] = mGroups.order().places[group];
             const bool flagged = group > 0 && group < last_group;
-            const int context = (chroma ? kCtxSbCodedChroma : kCtxSbCodedLuma) + (coded.at(x + 1, y) | coded.at(x, y + 1));
+            const int context =
+                (chroma ? kCtxSbCodedChroma : kCtxSbCodedLuma) + (coded.at(x + 1, y) | coded.at(x, y + 1));
             if (flagged && !mEngine.decode(mContexts[context])) continue;
             coded.at(x, y) = true;
             if (!chroma && (x | y) > 3) spread.forbids_mts = true;
             decode_group(x << mGroups.log2_width, y << mGroups.log2_height,
-                         group == last_group ? last_position : mGroups.size() - 1, group == last_group, flagged);
+                         group == last_group ? last_position : mGroups.size() - 1, group == last_group,
+                         flagged);
         }
         return {mValues, uint8_t(height), uint8_t(mMaxX + 1), uint8_t(mMaxY + 1), false};
     }
@@ -213,33 +229,41 @@ private:
 
     ALWAYS_INLINE int rice_parameter(const Template* at, int base_level) const {
         const Template* below = at + mTemplateStride;
-        const int sum = at[1].level + at[2].level + below[0].level + below[1].level + below[mTemplateStride].level - 5 * base_level;
+        const int sum = at[1].level + at[2].level + below[0].level + below[1].level +
+                        below[mTemplateStride].level - 5 * base_level;
         return (sum >= 7) + (sum >= 14) + (sum >= 28);
     }
 
     ALWAYS_INLINE void decode_group(int x0, int y0, int position, bool is_last, bool is_flagged) {
         const vvrix_scan::Place* places = mGroups.inner_order().places;
         const ContextOffsets* by_diagonal = kContextsByDiagonal[mParams.is_chroma].data();
-        const int contexts_per_state = mParams.is_chroma ? 8 : 12;
+        // States 2 and 3 have significance contexts of their own; a byte for each state.
+        const uint32_t sets_by_state = (mParams.is_chroma ? 8 : 12) * 0x02010000;
         Level levels[kGroupCapacity];
         GroupLevels group;
-        const auto add_level = [&](int x, int y, int value, bool open) {
-            levels[group.count++] = {uint8_t(x), uint8_t(y), uint8_t(position), value};
+        const auto add_level = [&](int value, bool open) {
+            levels[group.count++] = {position, value};
             group.halved = 2 * group.halved + (mState >> 1);
             group.open = 2 * group.open + open;
         };
 
-        for (; position >= 0 && mBudget >= kBinsPerCoefficient; --position) {
-            const int x = x0 + places[position].x, y = y0 + places[position].y;
-            Template* at = mTemplates + y * mTemplateStride + x;
-            const ContextOffsets base = by_diagonal[x + y], offsets = kOffsetsByTemplate[at->first_pass];
+        // The next position is located before the bins of this one are known, and not after a branch on
+        // them has been mispredicted.
+        const auto locate = [&](int at) {
+            const int x = x0 + places[at].x, y = y0 + places[at].y;
+            return std::pair(mTemplates + y * mTemplateStride + x, by_diagonal[x + y]);
+        };
+        for (auto next = locate(position); position >= 0 && mBudget >= kBinsPerCoefficient; --position) {
+            const auto [at, base] = next;
+            next = locate(std::max(position - 1, 0));
+            const ContextOffsets offsets = kOffsetsByTemplate[at->first_pass];
             int level_context = base.level + offsets.level;
             if (is_last) [[unlikely]] {
                 is_last = false;
                 level_context = mParams.is_chroma ? kCtxLevelChroma : kCtxLevelLuma;
             } else if (position > 0 || group.count > 0 || !is_flagged) [[likely]] {
                 --mBudget;
-                const int set = contexts_per_state * std::max(mState - 1, 0);
+                const int set = sets_by_state >> 8 * mState & 0xFF;
                 if (!mEngine.decode(mContexts[base.significance + offsets.significance + set])) {
                     advance_state(0);
                     continue;
@@ -252,7 +276,7 @@ private:
                 level = 2 + mEngine.decode(mContexts[level_context + 1]);
                 level += 2 * mEngine.decode(mContexts[level_context + 2]);
             }
-            add_level(x, y, level, level >= 4);
+            add_level(level, level >= 4);
             advance_state(level);
             at->level = level;
             for (const int back : {1, 2, mTemplateStride, mTemplateStride + 1, 2 * mTemplateStride})
@@ -263,38 +287,40 @@ private:
             const int bit = vvrix_log2(group.open);
             group.open ^= 1 << bit;
             Level& level = levels[group.count - 1 - bit];
-            Template* at = mTemplates + level.y * mTemplateStride + level.x;
+            Template* at = locate(level.position).first;
             level.value += 2 * mEngine.decode_coeff_remainder(rice_parameter(at, 4));
             at->level = std::min(level.value, Template::kMaxLevel);
         }
 
         for (; position >= 0; --position) {
-            const int x = x0 + places[position].x, y = y0 + places[position].y;
-            Template* at = mTemplates + y * mTemplateStride + x;
+            Template* at = locate(position).first;
             const int rice = rice_parameter(at, 0), zero = (mState < 2 ? 1 : 2) << rice;
             const int code = mEngine.decode_coeff_remainder(rice);
             const int level = code == zero ? 0 : code + (code < zero);
-            if (level) add_level(x, y, level, false);
+            if (level) add_level(level, false);
             advance_state(level);
             at->level = std::min(level, Template::kMaxLevel);
         }
-        if (group.count) store_levels(levels, group);
+        if (group.count) store_levels(x0, y0, levels, group);
     }
 
-    ALWAYS_INLINE void store_levels(const Level* levels, const GroupLevels& group) {
+    ALWAYS_INLINE void store_levels(int x0, int y0, const Level* levels, const GroupLevels& group) {
         const int count = group.count;
-        const bool hidden = !DependentQuantisation && mParams.sign_hiding && levels[0].position - levels[count - 1].position > 3;
+        const bool hidden = !DependentQuantisation && mParams.sign_hiding &&
+                            levels[0].position - levels[count - 1].position > 3;
         uint32_t signs = mEngine.decode_bypass_bits(count - hidden) << hidden;
         if (hidden)
             for (int i = 0; i < count; ++i) signs ^= levels[i].value & 1;
         uint32_t halved = group.halved;
         for (int i = count - 1; i >= 0; --i, signs >>= 1, halved >>= 1) {
             const Level& level = levels[i];
+            const auto [inner_x, inner_y] = mGroups.inner_order().places[level.position];
+            const int x = x0 + inner_x, y = y0 + inner_y;
             const int negative = -int(signs & 1), doubled = 2 * level.value - int(halved & 1);
             const int64_t scaled = int64_t{(doubled ^ negative) - negative} * mScale;
-            mValues[level.x * mStepX + level.y * mStepY] = saturate((scaled + (1 << (mShift - 1))) >> mShift);
-            mMaxX = std::max<int>(mMaxX, level.x);
-            mMaxY = std::max<int>(mMaxY, level.y);
+            mValues[x * mStepX + y * mStepY] = saturate((scaled + (1 << (mShift - 1))) >> mShift);
+            mMaxX = std::max(mMaxX, x);
+            mMaxY = std::max(mMaxY, y);
         }
     }
 
@@ -317,7 +343,8 @@ private:
 // Reads the levels of a block that skips the transform, row by row.
 class SkipResidual {
 public:
-    ALWAYS_INLINE SkipResidual(vvrix_cabac_engine& engine, vvrix_cabac_context* contexts, const vvrix_residual_params& params, int16_t* levels)
+    ALWAYS_INLINE SkipResidual(vvrix_cabac_engine& engine, vvrix_cabac_context* contexts,
+                               const vvrix_residual_params& params, int16_t* levels)
         : mEngine(engine),
           mContexts(contexts),
           mGroups(params.log2_width, params.log2_height),
@@ -370,8 +397,12 @@ private:
             if ((any || position < mGroups.size() - 1) && !decode_flag(kCtxTsSig + neighbours)) continue;
             any = true;
             const int signs = (left > 0) - (left < 0) + (above > 0) - (above < 0);
-            const bool negative = decode_flag(kCtxTsSign + (mBdpcm ? 3 : 0) + (signs > 0 ? 1 : signs < 0 ? 2 : 0));
-            const int value = decode_flag(kCtxTsGreater1 + (mBdpcm ? 3 : neighbours)) ? 2 + decode_flag(kCtxTsParity) : 1;
+            const bool negative = decode_flag(kCtxTsSign + (mBdpcm ? 3 : 0) +
+                                              (signs > 0   ? 1
+                                               : signs < 0 ? 2
+                                                           : 0));
+            const int value =
+                decode_flag(kCtxTsGreater1 + (mBdpcm ? 3 : neighbours)) ? 2 + decode_flag(kCtxTsParity) : 1;
             level = negative ? -value : value;
         }
         return position;
@@ -392,7 +423,8 @@ private:
         for (int position = 0; position < first_pass_end; ++position) {
             const auto [level, left, above] = place(position);
             int value = std::abs(level);
-            if (value >= (position < second_pass_end ? 10 : 2)) value += 2 * mEngine.decode_coeff_remainder(kRice);
+            if (value >= (position < second_pass_end ? 10 : 2))
+                value += 2 * mEngine.decode_coeff_remainder(kRice);
             const int predicted = mBdpcm ? 0 : std::max(std::abs(left), std::abs(above));
             if (value > 0 && value <= predicted) value = value == 1 ? predicted : value - 1;
             level = saturate(level < 0 ? -value : value);
@@ -422,12 +454,14 @@ vvrix_transform_block scale_skipped_block(int16_t* values, const vvrix_residual_
         for (int i = 0; i < count; ++i)
             if (i & (width - 1)) values[i] = saturate(values[i] + values[i - 1]);
     const int scale = kLevelScales[params.qp];  // below 1 << 16, so the products fit
-    for (int i = 0; i < count; ++i) values[i] = std::clamp((values[i] * scale + 32) >> 6, INT16_MIN, INT16_MAX);
+    for (int i = 0; i < count; ++i)
+        values[i] = std::clamp((values[i] * scale + 32) >> 6, INT16_MIN, INT16_MAX);
     return {values, uint8_t(width), uint8_t(width), uint8_t(height), true};
 }
 
-ALWAYS_INLINE vvrix_transform_block decode_block(vvrix_cabac_decoder& cabac, const vvrix_residual_params& params,
-                                          vvrix_ctu_blocks& store, vvrix_coefficient_spread& spread) {
+ALWAYS_INLINE vvrix_transform_block decode_block(vvrix_cabac_decoder& cabac,
+                                                 const vvrix_residual_params& params, vvrix_ctu_blocks& store,
+                                                 vvrix_coefficient_spread& spread) {
     vvrix_cabac_engine engine = cabac;
     vvrix_cabac_context* contexts = cabac.contexts.data();
     vvrix_transform_block block = {};
@@ -451,8 +485,10 @@ vvrix_transform_block residual_coding(vvrix_cabac_decoder& cabac, const vvrix_re
 }
 
 #if defined(__x86_64__)
-[[gnu::target("bmi2,lzcnt")]] vvrix_transform_block residual_coding_bmi2(vvrix_cabac_decoder& cabac, const vvrix_residual_params& params,
-                                      vvrix_ctu_blocks& store, vvrix_coefficient_spread& spread) {
+[[gnu::target("bmi2,lzcnt")]] vvrix_transform_block residual_coding_bmi2(vvrix_cabac_decoder& cabac,
+                                                                         const vvrix_residual_params& params,
+                                                                         vvrix_ctu_blocks& store,
+                                                                         vvrix_coefficient_spread& spread) {
     return decode_block(cabac, params, store, spread);
 }
 #endif

@@ -23,8 +23,10 @@ struct vvrix_coefficient_spread {
 
 // Takes at most the block's size from the store. No input can make it fail: the codes of the last position
 // end at the block's edges, and levels are clipped.
-using vvrix_residual_coding_fn = vvrix_transform_block(vvrix_cabac_decoder& cabac, const vvrix_residual_params& params,
-                                                       vvrix_ctu_blocks& store, vvrix_coefficient_spread& spread);
+using vvrix_residual_coding_fn = vvrix_transform_block(vvrix_cabac_decoder& cabac,
+                                                       const vvrix_residual_params& params,
+                                                       vvrix_ctu_blocks& store,
+                                                       vvrix_coefficient_spread& spread);
 
 // Processors with AVX2 also have quicker shifts and bit counts.
 vvrix_residual_coding_fn* vvrix_choose_residual_coding(bool has_avx2);

@@ -14,8 +14,8 @@ constexpr Position kTopLeft[] = {kB2, kB3, kA2}, kTopRight[] = {kB1, kB0}, kBott
 constexpr Positions kCorners[] = {kTopLeft, kTopRight, kBottomLeft};
 
 // Extends the model of an affine neighbour to the corners of the CU (H.266 8.5.5.5).
-vvrix_control_points inherit(const vvrix_ctu_context& ctx, const vvrix_area& area, const vvrix_spatial_neighbours& neighbours,
-                             Position position, int list) {
+vvrix_control_points inherit(const vvrix_ctu_context& ctx, const vvrix_area& area,
+                             const vvrix_spatial_neighbours& neighbours, Position position, int list) {
     const int at_x = neighbours.x(position), at_y = neighbours.y(position);
     const vvrix_cu_traits& other = ctx.grid.at(at_x, at_y).traits;
     const int ctu_offset = at_x >> ctx.sps->CtbLog2SizeY;
@@ -27,9 +27,11 @@ vvrix_control_points inherit(const vvrix_ctu_context& ctx, const vvrix_area& are
         const vvrix_cu_info* row = ctx.row_above + other_x / 4;
         points = {{row[0].motion.mv[list], row[(1 << other.shape.log2_width) / 4 - 1].motion.mv[list]}};
     } else {
-        points = ctx.control_points[(ctx.place.column + ctu_offset) & 1][other.row / 2][other.column / 2][list];
+        points =
+            ctx.control_points[(ctx.place.column + ctu_offset) & 1][other.row / 2][other.column / 2][list];
     }
-    const vvrix_affine_model model(points, at_y >= 0 && other.six_parameters, other.shape.log2_width, other.shape.log2_height);
+    const vvrix_affine_model model(points, at_y >= 0 && other.six_parameters, other.shape.log2_width,
+                                   other.shape.log2_height);
     const int x = area.x - other_x, y = area.y - other_y;
     return {{model.at(x, y), model.at(x + area.width, y), model.at(x, y + area.height)}};
 }
@@ -54,7 +56,8 @@ private:
     vvrix_mv temporal_shift() const {
         const vvrix_cu_info* left = mNeighbours.at(kA1);
         for (int list = 0; left && list < 2; ++list)
-            if (left->motion.uses(list) && mCtx.slice->ref_list[list][left->motion.ref_idx[list]].poc == mCtx.slice->col_pic->poc)
+            if (left->motion.uses(list) &&
+                mCtx.slice->ref_list[list][left->motion.ref_idx[list]].poc == mCtx.slice->col_pic->poc)
                 return vvrix_round_mv_shift(left->motion.mv[list], 4);
         return {};
     }
@@ -62,16 +65,12 @@ private:
     bool take_temporal() {
         if (!mCtx.sps->sps_sbtmvp_enabled_flag || !mCtx.slice->col_pic) return false;
         const vvrix_mv shift = temporal_shift();
-        const vvrix_motion centre = vvrix_derive_sbtmvp_motion(mCtx, mArea.x + mArea.width / 2 + shift.x, mArea.y + mArea.height / 2 + shift.y);
+        const vvrix_motion centre = vvrix_derive_sbtmvp_motion(mCtx, mArea.x + mArea.width / 2 + shift.x,
+                                                               mArea.y + mArea.height / 2 + shift.y);
         if (centre.is_empty() || mIndex-- > 0) return false;
         mCu.inter.kind = kSubblockTemporal;
         mCu.motion = centre;
-        for (int y = mArea.y; y < mArea.bottom(); y += 8)
-            for (int x = mArea.x; x < mArea.right(); x += 8) {
-                const vvrix_motion own = vvrix_derive_sbtmvp_motion(mCtx, x + 4 + shift.x, y + 4 + shift.y);
-                vvrix_cu_info *upper = &mCtx.grid.at(x, y), *lower = upper + mCtx.grid.kStride;
-                upper[0].motion = upper[1].motion = lower[0].motion = lower[1].motion = own.is_empty() ? centre : own;
-            }
+        vvrix_spread_sbtmvp_motion(mCtx, mCu, shift);
         return true;
     }
 
@@ -84,7 +83,8 @@ private:
                 mCu.motion = other->motion;
                 mCu.inter.six_parameters = other->traits.six_parameters;
                 for (int list = 0; list < 2; ++list)
-                    if (other->motion.uses(list)) mCu.control_points[list] = inherit(mCtx, mArea, mNeighbours, position, list);
+                    if (other->motion.uses(list))
+                        mCu.control_points[list] = inherit(mCtx, mArea, mNeighbours, position, list);
                 return true;
             }
         return false;
@@ -103,18 +103,22 @@ private:
         if (six_parameters) corners[3] = vvrix_derive_temporal_motion(mCtx, mArea, false);
 
         // Those of two corners repeat the second.
-        constexpr uint8_t kCombinations[6][3] = {{0, 1, 2}, {0, 1, 3}, {0, 2, 3}, {1, 2, 3}, {0, 1, 1}, {0, 2, 2}};
+        constexpr uint8_t kCombinations[6][3] = {{0, 1, 2}, {0, 1, 3}, {0, 2, 3},
+                                                 {1, 2, 3}, {0, 1, 1}, {0, 2, 2}};
         constexpr int kFirstOfTwoCorners = 4;
         for (int i = six_parameters ? 0 : kFirstOfTwoCorners; i < 6; ++i) {
-            const vvrix_motion &a = corners[kCombinations[i][0]], &b = corners[kCombinations[i][1]], &c = corners[kCombinations[i][2]];
+            const vvrix_motion &a = corners[kCombinations[i][0]], &b = corners[kCombinations[i][1]],
+                               &c = corners[kCombinations[i][2]];
             vvrix_motion motion;
             for (int list = 0; list < 2; ++list)
-                if (a.ref_idx[list] == b.ref_idx[list] && a.ref_idx[list] == c.ref_idx[list]) motion.ref_idx[list] = a.ref_idx[list];
+                if (a.ref_idx[list] == b.ref_idx[list] && a.ref_idx[list] == c.ref_idx[list])
+                    motion.ref_idx[list] = a.ref_idx[list];
             if (motion.is_empty() || mIndex-- > 0) continue;
             if (motion.is_bi()) motion.weight_offset = a.weight_offset;
             mCu.motion = motion;
             mCu.inter.six_parameters = i < kFirstOfTwoCorners;
-            for (int list = 0; list < 2; ++list) mCu.control_points[list] = construct(i, a.mv[list], b.mv[list], c.mv[list]);
+            for (int list = 0; list < 2; ++list)
+                mCu.control_points[list] = construct(i, a.mv[list], b.mv[list], c.mv[list]);
             return true;
         }
         return false;
@@ -122,14 +126,18 @@ private:
 
     vvrix_control_points construct(int combination, vvrix_mv a, vvrix_mv b, vvrix_mv c) const {
         switch (combination) {
-            case 1: return {{a, b, vvrix_clip_mv(c + a - b)}};
-            case 2: return {{a, vvrix_clip_mv(c + a - b), b}};
-            case 3: return {{vvrix_clip_mv(a + b - c), a, b}};
+            case 1:
+                return {{a, b, vvrix_clip_mv(c + a - b)}};
+            case 2:
+                return {{a, vvrix_clip_mv(c + a - b), b}};
+            case 3:
+                return {{vvrix_clip_mv(a + b - c), a, b}};
             case 5: {
                 const vvrix_mv turned = vvrix_mv{b.y - a.y, a.x - b.x} * (128 * mArea.width / mArea.height);
                 return {{a, vvrix_clip_mv(vvrix_round_mv_shift(a * 128 + turned, 7))}};
             }
-            default: return {{a, b, c}};
+            default:
+                return {{a, b, c}};
         }
     }
 
@@ -141,7 +149,8 @@ private:
 };
 
 // H.266 8.5.5.7 and 8.5.5.8, before the rounding.
-vvrix_control_points affine_predictor(const vvrix_ctu_context& ctx, const vvrix_coding_unit& cu, const vvrix_motion_target& target, int index) {
+vvrix_control_points affine_predictor(const vvrix_ctu_context& ctx, const vvrix_coding_unit& cu,
+                                      const vvrix_motion_target& target, int index) {
     const vvrix_spatial_neighbours neighbours(ctx, cu.area, false);
     for (const Positions group : kInheritedFrom)
         for (const Position position : group) {
@@ -161,24 +170,33 @@ vvrix_control_points affine_predictor(const vvrix_ctu_context& ctx, const vvrix_
         }
     if (corners[0] && corners[1] && (corners[2] || !cu.inter.six_parameters) && index-- == 0)
         return {{*corners[0], *corners[1], corners[2].value_or(vvrix_mv{})}};
-    for (const auto& mv : {corners[2], corners[1], corners[0], vvrix_derive_temporal_mv(ctx, cu.area, target.list, target.ref_idx)})
+    for (const auto& mv : {corners[2], corners[1], corners[0],
+                           vvrix_derive_temporal_mv(ctx, cu.area, target.list, target.ref_idx)})
         if (mv && index-- == 0) return {{*mv, *mv, *mv}};
     return {};
 }
 
 // Subblocks that spread too far would need too many reference samples (H.266 8.5.5.9).
 bool needs_fallback(const vvrix_affine_model& model, bool is_bi) {
-    const vvrix_mv across = (model.per_column + vvrix_mv{2048, 0}) * 4, down = (model.per_row + vvrix_mv{0, 2048}) * 4;
-    const auto samples = [](int width, int height) { return int64_t{(width >> 11) + 9} * ((height >> 11) + 9); };
-    if (is_bi) return samples(std::abs(across.x) + std::abs(down.x), std::abs(across.y) + std::abs(down.y)) > 225;
-    return samples(std::abs(across.x), std::abs(across.y)) > 165 || samples(std::abs(down.x), std::abs(down.y)) > 165;
+    const vvrix_mv across = (model.per_column + vvrix_mv{2048, 0}) * 4,
+                   down = (model.per_row + vvrix_mv{0, 2048}) * 4;
+    const auto samples = [](int width, int height) {
+        return int64_t{(width >> 11) + 9} * ((height >> 11) + 9);
+    };
+    if (is_bi)
+        return samples(std::abs(across.x) + std::abs(down.x), std::abs(across.y) + std::abs(down.y)) > 225;
+    return samples(std::abs(across.x), std::abs(across.y)) > 165 ||
+           samples(std::abs(down.x), std::abs(down.y)) > 165;
 }
 
 }  // namespace
 
-void vvrix_derive_affine_merge_mv(vvrix_ctu_context& ctx, vvrix_coding_unit& cu, int index) { SubblockMerge(ctx, cu, index).derive(); }
+void vvrix_derive_affine_merge_mv(vvrix_ctu_context& ctx, vvrix_coding_unit& cu, int index) {
+    SubblockMerge(ctx, cu, index).derive();
+}
 
-vvrix_control_points vvrix_derive_affine_amvp_mv(const vvrix_ctu_context& ctx, const vvrix_coding_unit& cu, const vvrix_motion_target& target, int index) {
+vvrix_control_points vvrix_derive_affine_amvp_mv(const vvrix_ctu_context& ctx, const vvrix_coding_unit& cu,
+                                                 const vvrix_motion_target& target, int index) {
     vvrix_control_points points = affine_predictor(ctx, cu, target, index);
     for (vvrix_mv& mv : points.at) mv = vvrix_round_mv(mv, target.precision_shift);
     return points;
@@ -193,8 +211,10 @@ void vvrix_derive_affine_subblock_mvs(vvrix_ctu_context& ctx, vvrix_coding_unit&
         ctx.control_points[ctx.place.column & 1][area.y / 8][area.x / 8][list] = cu.control_points[list];
         vvrix_affine_model model = cu.affine_model(list);
         cu.motion.mv[list] = model.at(area.width / 2, area.height / 2);
-        cu.inter.uniform[list] = (model.per_column == vvrix_mv{} && model.per_row == vvrix_mv{}) || needs_fallback(model, cu.motion.is_bi());
-        if (cu.inter.uniform[list]) model = vvrix_affine_model({{cu.motion.mv[list], cu.motion.mv[list]}}, false, 0, 0);
+        cu.inter.uniform[list] = (model.per_column == vvrix_mv{} && model.per_row == vvrix_mv{}) ||
+                                 needs_fallback(model, cu.motion.is_bi());
+        if (cu.inter.uniform[list])
+            model = vvrix_affine_model({{cu.motion.mv[list], cu.motion.mv[list]}}, false, 0, 0);
         for (int y = 0; y < area.height; y += 4) {
             vvrix_cu_info* row = &ctx.grid.at(area.x, area.y + y);
             for (int x = 0; x < area.width; x += 4) row[x / 4].motion.mv[list] = model.at(x + 2, y + 2);

@@ -8,7 +8,10 @@ namespace {
 class TransformTree {
 public:
     TransformTree(vvrix_ctu_context& ctx, vvrix_coding_unit& cu)
-        : mCtx(ctx), mSps(*ctx.sps), mCu(cu), mMaxSize(1 << mSps.MaxTbLog2SizeY),
+        : mCtx(ctx),
+          mSps(*ctx.sps),
+          mCu(cu),
+          mMaxSize(1 << mSps.MaxTbLog2SizeY),
           mLongerSide(std::max(cu.area.width, cu.area.height)) {}
 
     bool decode() {
@@ -47,7 +50,8 @@ private:
         } else {
             const int parts = width * height == 32 ? 2 : 4;
             const int part_width = mCu.intra.isp == kVertical ? width / parts : std::min(width, mMaxSize);
-            const int part_height = mCu.intra.isp == kHorizontal ? height / parts : std::min(height, mMaxSize);
+            const int part_height =
+                mCu.intra.isp == kHorizontal ? height / parts : std::min(height, mMaxSize);
             for (int y = 0; y < height; y += part_height)
                 for (int x = 0; x < width; x += part_width) add(x, y, part_width, part_height);
         }
@@ -83,25 +87,31 @@ private:
         const bool any_chroma = coded[kCb] || coded[kCr];
         if (mCu.has_luma()) {
             coded[kLuma] = decode_luma_flag(any_chroma, is_last);
-            if (!mCtx.qp_delta_coded && (coded[kLuma] || any_chroma || mLongerSide > kPipelineSize) && !decode_qp_delta())
+            if (!mCtx.qp_delta_coded && (coded[kLuma] || any_chroma || mLongerSide > kPipelineSize) &&
+                !decode_qp_delta())
                 return false;
         }
-        if (mSps.sps_joint_cbcr_enabled_flag && (mCu.mode == kModeIntra ? any_chroma : coded[kCb] && coded[kCr]))
+        if (mSps.sps_joint_cbcr_enabled_flag &&
+            (mCu.mode == kModeIntra ? any_chroma : coded[kCb] && coded[kCr]))
             unit.joint_cbcr = mCtx.flag(kCtxJointCbCr + 2 * coded[kCb] + coded[kCr] - 1);
 
         if (coded[kLuma]) unit.blocks[kLuma] = decode_block(unit.area, false, mCu.qp);
         const vvrix_area& chroma_area = mCu.intra.isp ? mCu.area : unit.area;
         const bool shared = unit.joint_cbcr && coded[kCb] && coded[kCr];
         const auto& chroma_qp = mCtx.slice->chroma_qp;
-        if (coded[kCb]) unit.blocks[kCb] = decode_block(chroma_area, true, chroma_qp[shared ? VVRIX_QP_JOINT : VVRIX_QP_CB][mCu.qp]);
-        if (coded[kCr] && !shared) unit.blocks[kCr] = decode_block(chroma_area, true, chroma_qp[VVRIX_QP_CR][mCu.qp]);
+        if (coded[kCb])
+            unit.blocks[kCb] =
+                decode_block(chroma_area, true, chroma_qp[shared ? VVRIX_QP_JOINT : VVRIX_QP_CB][mCu.qp]);
+        if (coded[kCr] && !shared)
+            unit.blocks[kCr] = decode_block(chroma_area, true, chroma_qp[VVRIX_QP_CR][mCu.qp]);
         return true;
     }
 
     // Not read where the CU would otherwise have no residual at all.
     bool decode_luma_flag(bool any_chroma, bool is_last) {
         if (mCu.intra.isp) {
-            mPreviousPartCoded = (is_last && !mAnyPartCoded) || mCtx.flag(kCtxTuYCoded + 2 + mPreviousPartCoded);
+            mPreviousPartCoded =
+                (is_last && !mAnyPartCoded) || mCtx.flag(kCtxTuYCoded + 2 + mPreviousPartCoded);
             mAnyPartCoded |= mPreviousPartCoded;
             return mPreviousPartCoded;
         }
@@ -116,7 +126,8 @@ private:
         while (delta < kPrefixBins && mCtx.flag(kCtxCuQpDelta + (delta > 0))) ++delta;
         if (delta == kPrefixBins) delta += mCtx.cabac->decode_exp_golomb(0, kLongestSuffixPrefix, 0);
         if (delta && mCtx.cabac->decode_bypass()) delta = -delta;
-        if (delta < -kMaxDelta - 1 || delta > kMaxDelta) return !vvrix_fault("decoder", "CuQpDeltaVal invalid: %d\n", delta);
+        if (delta < -kMaxDelta - 1 || delta > kMaxDelta)
+            return !vvrix_fault("decoder", "CuQpDeltaVal invalid: %d\n", delta);
         mCu.qp = mCtx.qp = (mCtx.qp + delta) & VVRIX_MAX_QP;
         mCtx.qp_delta_coded = true;
         return true;
@@ -124,11 +135,13 @@ private:
 
     vvrix_transform_block decode_block(const vvrix_area& area, bool is_chroma, int qp) {
         const vvrix_slice& slice = *mCtx.slice;
-        const int log2_width = vvrix_log2(area.width) - is_chroma, log2_height = vvrix_log2(area.height) - is_chroma;
+        const int log2_width = vvrix_log2(area.width) - is_chroma,
+                  log2_height = vvrix_log2(area.height) - is_chroma;
         const int log2_longer = std::max(log2_width, log2_height);
         const vvrix_direction bdpcm = mCu.intra.bdpcm[is_chroma];
-        const bool may_skip = mSps.sps_transform_skip_enabled_flag && log2_longer <= mSps.log2_transform_skip_max_size &&
-                              !mCu.sbt && (is_chroma || !mCu.intra.isp);
+        const bool may_skip = mSps.sps_transform_skip_enabled_flag &&
+                              log2_longer <= mSps.log2_transform_skip_max_size && !mCu.sbt &&
+                              (is_chroma || !mCu.intra.isp);
         const bool skips = bdpcm || (may_skip && mCtx.flag(kCtxTransformSkip + is_chroma));
         mSpread.forbids_lfnst |= skips;
         mSpread.forbids_mts |= skips && !is_chroma;
@@ -150,13 +163,15 @@ private:
     bool may_use_lfnst() const {
         const vvrix_area& first = mCu.units.front().area;
         const int min_side = mCu.intra.mip ? 16 : mCu.has_luma() ? 4 : 8;
-        return mSps.sps_lfnst_enabled_flag && !mSpread.forbids_lfnst && (mSpread.allows_lfnst || mCu.intra.isp) &&
-               mLongerSide <= mMaxSize && std::min(first.width, first.height) >= min_side;
+        return mSps.sps_lfnst_enabled_flag && !mSpread.forbids_lfnst &&
+               (mSpread.allows_lfnst || mCu.intra.isp) && mLongerSide <= mMaxSize &&
+               std::min(first.width, first.height) >= min_side;
     }
 
     bool may_use_mts() const {
-        const bool enabled = mCu.mode == kModeIntra ? mSps.sps_explicit_mts_intra_enabled_flag
-                                                    : mCu.mode == kModeInter && mSps.sps_explicit_mts_inter_enabled_flag;
+        const bool enabled = mCu.mode == kModeIntra
+                                 ? mSps.sps_explicit_mts_intra_enabled_flag
+                                 : mCu.mode == kModeInter && mSps.sps_explicit_mts_inter_enabled_flag;
         return enabled && mSpread.allows_mts && !mSpread.forbids_mts && mLongerSide <= 32 && !mCu.lfnst_idx &&
                !mCu.intra.isp && !mCu.sbt;
     }
@@ -171,4 +186,6 @@ private:
 
 }  // namespace
 
-bool vvrix_decode_cu_residual(vvrix_ctu_context& ctx, vvrix_coding_unit& cu) { return TransformTree(ctx, cu).decode(); }
+bool vvrix_decode_cu_residual(vvrix_ctu_context& ctx, vvrix_coding_unit& cu) {
+    return TransformTree(ctx, cu).decode();
+}

@@ -11,7 +11,7 @@
 #include "codec/vvc/dsp/work_area.h"
 
 constexpr int kMaxInterSize = 64;
-constexpr int kInterOverread = 16;
+constexpr int kInterOverread = 24;
 
 // Of a prediction buffer, in elements. One row before it and one after it must be readable.
 constexpr int kPredStride = 64;

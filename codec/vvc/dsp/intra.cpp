@@ -77,7 +77,8 @@ void cclm_apply(uint8_t* dst, const uint8_t* luma, int width, int height, bool c
         }
 }
 
-void mip_matrix(uint8_t* reduced, int log2_size, const uint8_t* matrix, const int16_t* input, int base, bool transposed) {
+void mip_matrix(uint8_t* reduced, int log2_size, const uint8_t* matrix, const int16_t* input, int base,
+                bool transposed) {
     const int size = 1 << log2_size, offset = 32 - 32 * std::accumulate(input, input + 8, 0);
     for (int y = 0; y < size; ++y)
         for (int x = 0; x < size; ++x, matrix += 8)

@@ -1,5 +1,5 @@
-// Interpolation and blending. A vector holds two strips of 8 columns: the halves of 16 luma columns, the upper
-// and the lower half of a narrow luma block, or Cb and Cr.
+// Interpolation and blending. A vector holds two strips of 8 columns: the halves of 16 luma columns, the
+// upper and the lower half of a narrow luma block, or Cb and Cr.
 #include "codec/vvc/dsp/inter.h"
 #include "codec/vvc/dsp/x86/block_avx2.h"
 
@@ -31,7 +31,8 @@ INLINE vec weigh(vec first, vec second, vec low_weights, vec high_weights) {
 
 INLINE vec mean(vec first, vec second, int weight) {
     // A sum that saturates clips to 0 or 255 in any case.
-    if (weight == kEqualBiWeight) [[likely]] return round_shift(_mm256_adds_epi16(first, second), 7);
+    if (weight == kEqualBiWeight) [[likely]]
+        return round_shift(_mm256_adds_epi16(first, second), 7);
     return weigh(first, second, word_pairs(8 - weight, weight), word_pairs(8 - weight, weight));
 }
 
@@ -72,7 +73,8 @@ INLINE void load_byte_taps(vec* pairs, const int8_t* taps) {
 }
 
 template <int Pairs>
-INLINE void filter_columns(const uint8_t* src, ptrdiff_t stride, const int8_t* taps_y, const auto& strips, int height, auto sink) {
+INLINE void filter_columns(const uint8_t* src, ptrdiff_t stride, const int8_t* taps_y, const auto& strips,
+                           int height, auto sink) {
     vec taps[Pairs], pairs[2 * Pairs];
     load_byte_taps<Pairs>(taps, taps_y);
     src -= (Pairs - 1) * stride;
@@ -88,7 +90,8 @@ INLINE void filter_columns(const uint8_t* src, ptrdiff_t stride, const int8_t* t
         for (int row = 0; row < 2; ++row) {
             pairs[2 * Pairs - 2 + row] = next_pair();
             vec sum = _mm256_maddubs_epi16(pairs[row], taps[0]);
-            for (int i = 1; i < Pairs; ++i) sum = _mm256_add_epi16(sum, _mm256_maddubs_epi16(pairs[2 * i + row], taps[i]));
+            for (int i = 1; i < Pairs; ++i)
+                sum = _mm256_add_epi16(sum, _mm256_maddubs_epi16(pairs[2 * i + row], taps[i]));
             sink.put(strips, sum);
         }
         for (int i = 0; i < 2 * Pairs - 2; ++i) pairs[i] = pairs[i + 2];
@@ -97,7 +100,8 @@ INLINE void filter_columns(const uint8_t* src, ptrdiff_t stride, const int8_t* t
 
 // Each filtered row is interleaved with the one above it, ready for the vertical taps.
 template <int Pairs>
-INLINE void filter_both_ways(const uint8_t* src, const vvrix_mc_source& source, const auto& strips, int height, auto sink) {
+INLINE void filter_both_ways(const uint8_t* src, const vvrix_mc_source& source, const auto& strips,
+                             int height, auto sink) {
     const ptrdiff_t stride = source.stride;
     vec taps_x[Pairs], taps_y[Pairs];
     load_byte_taps<Pairs>(taps_x, source.taps_x);
@@ -121,7 +125,8 @@ INLINE void filter_both_ways(const uint8_t* src, const vvrix_mc_source& source, 
     for (int i = 0; i < 2 * Pairs - 2; ++i) next_pair();
     for (const Interleaved* first = rows; first < rows + height; ++first) {
         const Interleaved last = next_pair();
-        vec low = _mm256_madd_epi16(last.low, taps_y[Pairs - 1]), high = _mm256_madd_epi16(last.high, taps_y[Pairs - 1]);
+        vec low = _mm256_madd_epi16(last.low, taps_y[Pairs - 1]),
+            high = _mm256_madd_epi16(last.high, taps_y[Pairs - 1]);
         for (int i = 0; i < Pairs - 1; ++i) {
             low = _mm256_add_epi32(low, _mm256_madd_epi16(first[2 * i].low, taps_y[i]));
             high = _mm256_add_epi32(high, _mm256_madd_epi16(first[2 * i].high, taps_y[i]));
@@ -131,12 +136,14 @@ INLINE void filter_both_ways(const uint8_t* src, const vvrix_mc_source& source, 
 }
 
 template <int Pairs>
-INLINE void interpolate_strips(const uint8_t* src, const vvrix_mc_source& source, const auto& strips, int height, auto sink) {
+INLINE void interpolate_strips(const uint8_t* src, const vvrix_mc_source& source, const auto& strips,
+                               int height, auto sink) {
     const ptrdiff_t stride = source.stride;
     if (source.taps_x && source.taps_y) return filter_both_ways<Pairs>(src, source, strips, height, sink);
     if (source.taps_y) return filter_columns<Pairs>(src, stride, source.taps_y, strips, height, sink);
     if (!source.taps_x) {
-        for (; height > 0; --height, src += stride) sink.put(strips, _mm256_slli_epi16(strips.load_whole(src), 6));
+        for (; height > 0; --height, src += stride)
+            sink.put(strips, _mm256_slli_epi16(strips.load_whole(src), 6));
         return;
     }
     vec taps[Pairs];
@@ -151,12 +158,17 @@ INLINE void interpolate(const vvrix_mc_source& source, int width, int height, au
     int x = 0;
     if constexpr (Shape == kMcChroma) {
         for (; x < width; x += 8)
-            interpolate_strips<kPairs>(source.at + x, source, Apart{source.to_cr, kPredCrOffset, kWorkCrOffset}, height, sink.from_column(x));
+            interpolate_strips<kPairs>(source.at + x, source,
+                                       Apart{source.to_cr, kPredCrOffset, kWorkCrOffset}, height,
+                                       sink.from_column(x));
     } else {
-        for (; x + 8 < width; x += 16) interpolate_strips<kPairs>(source.at + x, source, SideBySide{}, height, sink.from_column(x));
+        for (; x + 8 < width; x += 16)
+            interpolate_strips<kPairs>(source.at + x, source, SideBySide{}, height, sink.from_column(x));
         const int half = height / 2;
         if (x < width)
-            interpolate_strips<kPairs>(source.at + x, source, Apart{half * source.stride, half * kPredStride, half * kWorkStride}, half, sink.from_column(x));
+            interpolate_strips<kPairs>(source.at + x, source,
+                                       Apart{half * source.stride, half * kPredStride, half * kWorkStride},
+                                       half, sink.from_column(x));
     }
 }
 
@@ -171,24 +183,29 @@ void mc_first(int16_t* pred, const vvrix_mc_source& source, int width, int heigh
 }
 
 template <vvrix_mc_shape Shape>
-void mc_second(uint8_t* dst, const int16_t* first, const vvrix_mc_source& source, int width, int height, int weight) {
+void mc_second(uint8_t* dst, const int16_t* first, const vvrix_mc_source& source, int width, int height,
+               int weight) {
     interpolate<Shape>(source, width, height, ToAverage{dst, first, weight});
 }
 
 void average(uint8_t* dst, const int16_t* first, const int16_t* second, int width, int height, int weight) {
     for (; height > 0; --height, dst += kWorkStride, first += kPredStride, second += kPredStride)
-        for (int x = 0; x < width; x += 16) store_samples(dst + x, mean(load(first + x), load(second + x), weight));
+        for (int x = 0; x < width; x += 16)
+            store_samples(dst + x, mean(load(first + x), load(second + x), weight));
 }
 
-void gpm_blend(uint8_t* dst, const int16_t* first, const int16_t* second, int width, int height, const vvrix_gpm_ramp& ramp) {
+void gpm_blend(uint8_t* dst, const int16_t* first, const int16_t* second, int width, int height,
+               const vvrix_gpm_ramp& ramp) {
     const vec columns = _mm256_setr_epi16(0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15);
     const vec across = _mm256_mullo_epi16(columns, words(ramp.step_x)), down = words(ramp.step_y);
     for (int x = 0; x < width; x += 16) {
         vec position = _mm256_add_epi16(across, words(ramp.start + x * ramp.step_x));
         for (int y = 0; y < height; ++y, position = _mm256_add_epi16(position, down)) {
-            const vec weight = clamp_words(_mm256_srai_epi16(position, 3), 0, 8), rest = _mm256_sub_epi16(words(8), weight);
-            store_samples(dst + y * kWorkStride + x, weigh(load(first + y * kPredStride + x), load(second + y * kPredStride + x),
-                                                           _mm256_unpacklo_epi16(weight, rest), _mm256_unpackhi_epi16(weight, rest)));
+            const vec weight = clamp_words(_mm256_srai_epi16(position, 3), 0, 8),
+                      rest = _mm256_sub_epi16(words(8), weight);
+            store_samples(dst + y * kWorkStride + x,
+                          weigh(load(first + y * kPredStride + x), load(second + y * kPredStride + x),
+                                _mm256_unpacklo_epi16(weight, rest), _mm256_unpackhi_epi16(weight, rest)));
         }
     }
 }
@@ -196,8 +213,10 @@ void gpm_blend(uint8_t* dst, const int16_t* first, const int16_t* second, int wi
 void ciip_blend(uint8_t* dst, const uint8_t* inter, int width, int height, int intra_weight) {
     for (; height > 0; --height, dst += kWorkStride, inter += kWorkStride)
         for (int x = 0; x < width; x += 16) {
-            const vec base = load_samples(inter + x), difference = _mm256_sub_epi16(load_samples(dst + x), base);
-            store_samples(dst + x, _mm256_add_epi16(base, _mm256_mulhrs_epi16(difference, words(intra_weight << 13))));
+            const vec base = load_samples(inter + x),
+                      difference = _mm256_sub_epi16(load_samples(dst + x), base);
+            store_samples(dst + x,
+                          _mm256_add_epi16(base, _mm256_mulhrs_epi16(difference, words(intra_weight << 13))));
         }
 }
 

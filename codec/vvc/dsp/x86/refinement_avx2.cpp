@@ -6,7 +6,8 @@ namespace {
 
 // --- Affine prediction: a subblock in each lane, two of its rows in a vector ---
 
-INLINE void refine_with_flow(vec (&rows)[2], const vvrix_affine_subblock* blocks, const vvrix_prof_offsets& prof) {
+INLINE void refine_with_flow(vec (&rows)[2], const vvrix_affine_subblock* blocks,
+                             const vvrix_prof_offsets& prof) {
     // Six rows of the reference, from the ring's left column on.
     vec ring[6];
     const auto corner = [](const vvrix_affine_subblock& block) {
@@ -29,27 +30,36 @@ INLINE void refine_with_flow(vec (&rows)[2], const vvrix_affine_subblock* blocks
                             _mm256_alignr_epi8(_mm256_shuffle_epi8(ring[5], inner_columns), coarse[1], 8)};
     for (int i = 0; i < 2; ++i) {
         const vec beside = _mm256_unpacklo_epi64(ring[2 * i + 1], ring[2 * i + 2]);
-        const vec before = _mm256_or_si256(_mm256_slli_epi64(coarse[i], 16), _mm256_shuffle_epi8(beside, left_column));
-        const vec after = _mm256_or_si256(_mm256_srli_epi64(coarse[i], 16), _mm256_shuffle_epi8(beside, right_column));
-        const vec along_x = _mm256_mullo_epi16(_mm256_sub_epi16(after, before), both_lanes(load_half(prof.x + 8 * i)));
-        const vec along_y = _mm256_mullo_epi16(_mm256_sub_epi16(shifted[i + 1], shifted[i]), both_lanes(load_half(prof.y + 8 * i)));
+        const vec before =
+            _mm256_or_si256(_mm256_slli_epi64(coarse[i], 16), _mm256_shuffle_epi8(beside, left_column));
+        const vec after =
+            _mm256_or_si256(_mm256_srli_epi64(coarse[i], 16), _mm256_shuffle_epi8(beside, right_column));
+        const vec along_x =
+            _mm256_mullo_epi16(_mm256_sub_epi16(after, before), both_lanes(load_half(prof.x + 8 * i)));
+        const vec along_y = _mm256_mullo_epi16(_mm256_sub_epi16(shifted[i + 1], shifted[i]),
+                                               both_lanes(load_half(prof.y + 8 * i)));
         rows[i] = _mm256_adds_epi16(rows[i], clamp_words(_mm256_adds_epi16(along_x, along_y), -8192, 8191));
     }
 }
 
-void affine_luma(int16_t* pred, const vvrix_affine_subblock* blocks, int count, const vvrix_prof_offsets* prof) {
+void affine_luma(int16_t* pred, const vvrix_affine_subblock* blocks, int count,
+                 const vvrix_prof_offsets* prof) {
     for (; count > 0; count -= 2, blocks += 2, pred += 8) {
         // The outer taps are 0.
         const auto inner_taps = [](int left, int right) {
-            return _mm256_srli_epi64(lanes(load_8(vvrix_luma_filter_affine[left]), load_8(vvrix_luma_filter_affine[right])), 8);
+            return _mm256_srli_epi64(
+                lanes(load_8(vvrix_luma_filter_affine[left]), load_8(vvrix_luma_filter_affine[right])), 8);
         };
-        const vec bytes_x = inner_taps(blocks[0].phase_x, blocks[1].phase_x), bytes_y = inner_taps(blocks[0].phase_y, blocks[1].phase_y);
+        const vec bytes_x = inner_taps(blocks[0].phase_x, blocks[1].phase_x),
+                  bytes_y = inner_taps(blocks[0].phase_y, blocks[1].phase_y);
         const vec words_y = _mm256_srai_epi16(_mm256_unpacklo_epi8(bytes_y, bytes_y), 8);
         const vec taps_x[3] = {tap_pair(bytes_x, 0), tap_pair(bytes_x, 1), tap_pair(bytes_x, 2)};
-        const vec taps_y[3] = {_mm256_shuffle_epi32(words_y, 0x00), _mm256_shuffle_epi32(words_y, 0x55), _mm256_shuffle_epi32(words_y, 0xAA)};
+        const vec taps_y[3] = {_mm256_shuffle_epi32(words_y, 0x00), _mm256_shuffle_epi32(words_y, 0x55),
+                               _mm256_shuffle_epi32(words_y, 0xAA)};
 
         const ptrdiff_t left_stride = blocks[0].stride, right_stride = blocks[1].stride;
-        const uint8_t *left = blocks[0].at - 2 * left_stride - 2, *right = blocks[1].at - 2 * right_stride - 2;
+        const uint8_t *left = blocks[0].at - 2 * left_stride - 2,
+                      *right = blocks[1].at - 2 * right_stride - 2;
         vec pairs[8], above = filter_row<3>(load_halves(left, right), taps_x);
         for (vec& pair : pairs) {
             const vec row = filter_row<3>(load_halves(left += left_stride, right += right_stride), taps_x);
@@ -57,34 +67,41 @@ void affine_luma(int16_t* pred, const vvrix_affine_subblock* blocks, int count, 
             above = row;
         }
         const auto output_row = [&](int y) {
-            const vec outer = _mm256_add_epi32(_mm256_madd_epi16(pairs[y], taps_y[0]), _mm256_madd_epi16(pairs[y + 4], taps_y[2]));
+            const vec outer = _mm256_add_epi32(_mm256_madd_epi16(pairs[y], taps_y[0]),
+                                               _mm256_madd_epi16(pairs[y + 4], taps_y[2]));
             return _mm256_srai_epi32(_mm256_add_epi32(outer, _mm256_madd_epi16(pairs[y + 2], taps_y[1])), 6);
         };
-        vec rows[2] = {_mm256_packs_epi32(output_row(0), output_row(1)), _mm256_packs_epi32(output_row(2), output_row(3))};
+        vec rows[2] = {_mm256_packs_epi32(output_row(0), output_row(1)),
+                       _mm256_packs_epi32(output_row(2), output_row(3))};
         if (prof) refine_with_flow(rows, blocks, *prof);
         for (int i = 0; i < 2; ++i)
-            store_halves(pred + 2 * i * kPredStride, pred + (2 * i + 1) * kPredStride, _mm256_permute4x64_epi64(rows[i], 0xD8));
+            store_halves(pred + 2 * i * kPredStride, pred + (2 * i + 1) * kPredStride,
+                         _mm256_permute4x64_epi64(rows[i], 0xD8));
     }
 }
 
 // --- DMVR ---
 
-void dmvr_bilinear(int16_t* area, const uint8_t* src, ptrdiff_t src_stride, int width, int height, int phase_x, int phase_y) {
+void dmvr_bilinear(int16_t* area, const uint8_t* src, ptrdiff_t src_stride, int width, int height,
+                   int phase_x, int phase_y) {
     const vec taps = words(phase_x << 8 | (16 - phase_x)), weight_below = words(phase_y << 11);
-    const auto along_row = [&](const uint8_t* at) { return round_shift(filter_row<1>(load_halves(at, at + 8), &taps), 2); };
+    const auto along_row = [&](const uint8_t* at) {
+        return round_shift(filter_row<1>(load_halves(at, at + 8), &taps), 2);
+    };
     for (int x = 0; x < width; x += 16) {
         const uint8_t* line = src + x;
         vec above = along_row(line);
         for (int y = 0; y < height; ++y) {
             const vec row = along_row(line += src_stride);
-            store(area + y * kDmvrStride + x, _mm256_add_epi16(above, _mm256_mulhrs_epi16(_mm256_sub_epi16(row, above), weight_below)));
+            store(area + y * kDmvrStride + x,
+                  _mm256_add_epi16(above, _mm256_mulhrs_epi16(_mm256_sub_epi16(row, above), weight_below)));
             above = row;
         }
     }
 }
 
-INLINE vec add_distance(vec sum, const int16_t* first, const int16_t* second) {
-    return _mm256_add_epi16(sum, _mm256_abs_epi16(_mm256_sub_epi16(load(first), load(second))));
+INLINE vec add_distance(vec sum, vec a, vec b) {
+    return _mm256_add_epi16(sum, _mm256_abs_epi16(_mm256_sub_epi16(a, b)));
 }
 
 // 1 for the columns of the unit.
@@ -98,36 +115,67 @@ INLINE int total(vec sums) {
 
 int dmvr_cost(const int16_t* first, const int16_t* second, int width, int height) {
     vec sum = _mm256_setzero_si256();
-    for (int y = 0; y < height; y += 2) sum = add_distance(sum, first + y * kDmvrStride, second + y * kDmvrStride);
+    for (int y = 0; y < height; y += 2)
+        sum = add_distance(sum, load(first + y * kDmvrStride), load(second + y * kDmvrStride));
     return total(_mm256_madd_epi16(sum, unit_columns(width)));
 }
 
+// The sums of every other vertical offset, Count of them from `top` on. They share their rows, which are
+// loaded once.
+template <int Count>
+INLINE void add_column_of_offsets(vec* sums, int top, const int16_t* first, const int16_t* second,
+                                  int height) {
+    first += top * kDmvrStride;
+    second += top * kDmvrStride;
+    vec a[Count], b[Count];
+    for (int i = 1; i < Count; ++i, first += 2 * kDmvrStride, second += 2 * kDmvrStride) {
+        a[i] = load(first);
+        b[i] = load(second);
+    }
+#pragma GCC unroll 4
+    for (; height > 0; height -= 2, first += 2 * kDmvrStride, second += 2 * kDmvrStride) {
+        for (int i = 0; i < Count; ++i) {
+            a[i] = i + 1 < Count ? a[i + 1] : load(first);
+            b[i] = i + 1 < Count ? b[i + 1] : load(second);
+        }
+        for (int i = 0; i < Count; ++i) sums[2 * i] = add_distance(sums[2 * i], a[i], b[Count - 1 - i]);
+    }
+}
+
 int dmvr_search(const int16_t* first, const int16_t* second, int width, int height, int* costs) {
-    constexpr int kIndexBits = 5;
+    constexpr int kOffsets = kDmvrSpan * kDmvrSpan, kIndexBits = 5;
     const vec columns = unit_columns(width);
-    int best = INT32_MAX;  // the cost, and below it the index
-    for (int row = 0; row < kDmvrSpan; ++row) {
-        const int offset = (row - kDmvrRange) * kDmvrStride - kDmvrRange;
-        vec sums[kDmvrSpan] = {};
-        for (int y = 0; y < height * kDmvrStride; y += 2 * kDmvrStride)
-            for (int i = 0; i < kDmvrSpan; ++i) sums[i] = add_distance(sums[i], first + y + offset + i, second + y - offset - i);
-        for (vec& sum : sums) sum = _mm256_madd_epi16(sum, columns);
-        const vec four = _mm256_hadd_epi32(_mm256_hadd_epi32(sums[0], sums[1]), _mm256_hadd_epi32(sums[2], sums[3]));
-        store_half(costs + row * kDmvrSpan, _mm_add_epi32(low_half(four), high_half(four)));
-        costs[row * kDmvrSpan + 4] = total(sums[4]);
+    vec sums[kOffsets];
+    for (int x = -kDmvrRange; x <= kDmvrRange; ++x) {
+        vec column[kDmvrSpan] = {};
+        add_column_of_offsets<3>(column, -2, first + x, second - x, height);
+        add_column_of_offsets<2>(column + 1, -1, first + x, second - x, height);
+        for (int row = 0; row < kDmvrSpan; ++row)
+            sums[row * kDmvrSpan + kDmvrRange + x] = _mm256_madd_epi16(column[row], columns);
     }
-    for (int i = 0; i < kDmvrSpan * kDmvrSpan; ++i) {
-        const int key = costs[i] << kIndexBits | i;
-        best = key < best ? key : best;
+
+    // A key is a cost with its index below it.
+    costs[kOffsets - 1] = total(sums[kOffsets - 1]);
+    __m128i best = _mm_set1_epi32(costs[kOffsets - 1] << kIndexBits | (kOffsets - 1));
+    for (int i = 0; i < kOffsets - 1; i += 4) {
+        const vec halves = _mm256_hadd_epi32(_mm256_hadd_epi32(sums[i], sums[i + 1]),
+                                             _mm256_hadd_epi32(sums[i + 2], sums[i + 3]));
+        const __m128i four = _mm_add_epi32(low_half(halves), high_half(halves));
+        store_half(costs + i, four);
+        best = _mm_min_epi32(
+            best, _mm_or_si128(_mm_slli_epi32(four, kIndexBits), _mm_setr_epi32(i, i + 1, i + 2, i + 3)));
     }
-    return best & ((1 << kIndexBits) - 1);
+    best = _mm_min_epi32(best, _mm_shuffle_epi32(best, 0x4E));
+    return _mm_cvtsi128_si32(_mm_min_epi32(best, _mm_shuffle_epi32(best, 0xB1))) & ((1 << kIndexBits) - 1);
 }
 
 void dmvr_pad(uint8_t* dst, const uint8_t* src, ptrdiff_t src_stride, int width, int height) {
     // The upper lane is loaded from this column on. Narrow blocks have nothing in it.
     const int second = width > 16 - kDmvrRange ? 16 - kDmvrRange : 0;
-    const vec wanted = _mm256_setr_epi8(0, 0, 0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28, 29);
-    const vec order = _mm256_sub_epi8(_mm256_min_epu8(wanted, _mm256_set1_epi8(char(width - 1))), lanes(_mm_setzero_si128(), _mm_set1_epi8(char(second))));
+    const vec wanted = _mm256_setr_epi8(0, 0, 0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17,
+                                        18, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28, 29);
+    const vec order = _mm256_sub_epi8(_mm256_min_epu8(wanted, _mm256_set1_epi8(char(width - 1))),
+                                      lanes(_mm_setzero_si128(), _mm_set1_epi8(char(second))));
     vec row = _mm256_shuffle_epi8(load_halves(src, src + second), order);
     for (int i = 0; i <= kDmvrRange; ++i, dst += kDmvrPadStride) store(dst, row);
     for (int y = 1; y < height; ++y, dst += kDmvrPadStride) {
@@ -157,9 +205,11 @@ public:
     }
 
     INLINE vec operator()(vec columns) const {
-        const vec outer = _mm256_or_si256(_mm256_shuffle_epi8(columns, mInLane),
-                                          _mm256_shuffle_epi8(_mm256_permute4x64_epi64(columns, 0x4E), mAcross));
-        const vec halves = _mm256_add_epi32(_mm256_madd_epi16(columns, words(1)), _mm256_madd_epi16(outer, words(1)));
+        const vec outer =
+            _mm256_or_si256(_mm256_shuffle_epi8(columns, mInLane),
+                            _mm256_shuffle_epi8(_mm256_permute4x64_epi64(columns, 0x4E), mAcross));
+        const vec halves =
+            _mm256_add_epi32(_mm256_madd_epi16(columns, words(1)), _mm256_madd_epi16(outer, words(1)));
         return _mm256_add_epi32(halves, _mm256_shuffle_epi32(halves, 0xB1));
     }
 
@@ -178,13 +228,15 @@ INLINE vec flow_quotient(vec value, vec divisor) {
 INLINE vec optical_flow(const vec* columns, const WindowSum& window) {
     const vec x = flow_quotient(_mm256_slli_epi32(window(columns[kGxDi]), 2), window(columns[kGx2]));
     const vec explained = _mm256_srai_epi32(_mm256_mullo_epi32(x, window(columns[kGxGy])), 1);
-    const vec y = flow_quotient(_mm256_sub_epi32(_mm256_slli_epi32(window(columns[kGyDi]), 2), explained), window(columns[kGy2]));
+    const vec y = flow_quotient(_mm256_sub_epi32(_mm256_slli_epi32(window(columns[kGyDi]), 2), explained),
+                                window(columns[kGy2]));
     return _mm256_blend_epi16(x, _mm256_slli_epi32(y, 16), 0xAA);
 }
 
 void bdof(uint8_t* dst, const vvrix_bdof_source sources[2], int width, int height) {
     const vec columns = _mm256_setr_epi16(0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15);
-    const vec first_column = _mm256_cmpeq_epi16(columns, words(0)), last_column = _mm256_cmpeq_epi16(columns, words(width - 1));
+    const vec first_column = _mm256_cmpeq_epi16(columns, words(0)),
+              last_column = _mm256_cmpeq_epi16(columns, words(width - 1));
     const auto coarse = [](const int16_t* at) { return _mm256_srai_epi16(load(at), 6); };
 
     vec gradient_x[2][16], gradient_y[2][16];
@@ -195,8 +247,9 @@ void bdof(uint8_t* dst, const vvrix_bdof_source sources[2], int width, int heigh
         vec above = load_samples(ring - stride), row = coarse(pred);
         for (int y = 0; y < height; ++y, pred += kPredStride, ring += stride) {
             const vec below = y + 1 < height ? coarse(pred + kPredStride) : load_samples(ring + stride);
-            gradient_x[list][y] = _mm256_sub_epi16(_mm256_blendv_epi8(coarse(pred + 1), load_samples(ring + 1), last_column),
-                                                   _mm256_blendv_epi8(coarse(pred - 1), load_samples(ring - 1), first_column));
+            gradient_x[list][y] =
+                _mm256_sub_epi16(_mm256_blendv_epi8(coarse(pred + 1), load_samples(ring + 1), last_column),
+                                 _mm256_blendv_epi8(coarse(pred - 1), load_samples(ring - 1), first_column));
             gradient_y[list][y] = _mm256_sub_epi16(below, above);
             above = row;
             row = below;
@@ -207,7 +260,8 @@ void bdof(uint8_t* dst, const vvrix_bdof_source sources[2], int width, int heigh
     const auto terms_of_row = [&](vec* terms, int y) {
         const vec gx = _mm256_srai_epi16(_mm256_add_epi16(gradient_x[0][y], gradient_x[1][y]), 1);
         const vec gy = _mm256_srai_epi16(_mm256_add_epi16(gradient_y[0][y], gradient_y[1][y]), 1);
-        const vec di = _mm256_sub_epi16(_mm256_srai_epi16(load(second + y * kPredStride), 4), _mm256_srai_epi16(load(first + y * kPredStride), 4));
+        const vec di = _mm256_sub_epi16(_mm256_srai_epi16(load(second + y * kPredStride), 4),
+                                        _mm256_srai_epi16(load(first + y * kPredStride), 4));
         terms[kGx2] = _mm256_abs_epi16(gx);
         terms[kGy2] = _mm256_abs_epi16(gy);
         terms[kGxGy] = _mm256_sign_epi16(gx, gy);
@@ -237,12 +291,16 @@ void bdof(uint8_t* dst, const vvrix_bdof_source sources[2], int width, int heigh
     }
 
     for (int y0 = 0; y0 < height; y0 += 4) {
-        const vec low_flow = _mm256_shuffle_epi32(flows[y0 / 4], 0x00), high_flow = _mm256_shuffle_epi32(flows[y0 / 4], 0xAA);
+        const vec low_flow = _mm256_shuffle_epi32(flows[y0 / 4], 0x00),
+                  high_flow = _mm256_shuffle_epi32(flows[y0 / 4], 0xAA);
         for (int y = y0; y < y0 + 4; ++y) {
             const vec a = load(first + y * kPredStride), b = load(second + y * kPredStride);
-            const vec dx = _mm256_sub_epi16(gradient_x[0][y], gradient_x[1][y]), dy = _mm256_sub_epi16(gradient_y[0][y], gradient_y[1][y]);
-            const vec low = _mm256_add_epi32(_mm256_madd_epi16(_mm256_unpacklo_epi16(a, b), words(1)), _mm256_madd_epi16(_mm256_unpacklo_epi16(dx, dy), low_flow));
-            const vec high = _mm256_add_epi32(_mm256_madd_epi16(_mm256_unpackhi_epi16(a, b), words(1)), _mm256_madd_epi16(_mm256_unpackhi_epi16(dx, dy), high_flow));
+            const vec dx = _mm256_sub_epi16(gradient_x[0][y], gradient_x[1][y]),
+                      dy = _mm256_sub_epi16(gradient_y[0][y], gradient_y[1][y]);
+            const vec low = _mm256_add_epi32(_mm256_madd_epi16(_mm256_unpacklo_epi16(a, b), words(1)),
+                                             _mm256_madd_epi16(_mm256_unpacklo_epi16(dx, dy), low_flow));
+            const vec high = _mm256_add_epi32(_mm256_madd_epi16(_mm256_unpackhi_epi16(a, b), words(1)),
+                                              _mm256_madd_epi16(_mm256_unpackhi_epi16(dx, dy), high_flow));
             store_samples(dst + y * kWorkStride, round_shift(_mm256_packs_epi32(low, high), 7));
         }
     }
