@@ -14,6 +14,10 @@
 #include "engine/video/VideoOutlet.h"
 #include "runtime/engine/AVCtlPack.h"
 
+extern "C" {
+#include <libavutil/samplefmt.h>
+}
+
 namespace com::zq::qxm::player {
 
 namespace {
@@ -62,13 +66,6 @@ int32_t streamOf(int32_t id) {
         default:
             return AVSource::kSubtitle;
     }
-}
-
-// Whether a voice can play this as it is.
-bool needsNoConversion(int32_t channels, int32_t sampleRate, int32_t sampleFormat) {
-    const auto integerFormats = std::span(kSampleFormats).first(kIntegerSampleFormats);
-    return (channels == 1 || channels == 2) && std::ranges::count(kSupportedSampleRates, sampleRate) > 0 &&
-           std::ranges::count(integerFormats, sampleFormat, &SampleFormatInfo::format) > 0;
 }
 
 }  // namespace
@@ -203,26 +200,28 @@ PipelineBuilder::Check PipelineBuilder::checkDecoder(int32_t stream) {
 }
 
 PipelineBuilder::Check PipelineBuilder::checkAudioGraph() {
-    if (mPanel->intField(option::kAudioDecoderAndGraphMerged)) {
-        AV_LOG(2, &mPlayer, "build ppl: mAudioDecoderAndGraphMerged skip");
-        return Check::kSkip;
-    }
     if (!mNodes.has(node::kAudioDecoder)) {
         AV_LOG(2, &mPlayer, "no audio codecer");
         return Check::kSkip;
     }
+    if (mNodes.has(node::kAudioGraph)) return Check::kExists;
+
+    const bool keepsItsSpeed =
+        mPanel->floatField(key::kSpeed) == 0 && mPanel->intField(option::kHurryTime) <= 0;
+    const bool isBypassed =
+        mPanel->intField(option::kAllowAudioGraphBypass) && keepsItsSpeed && !soundNeedsConversion();
+    return isBypassed ? Check::kSkip : Check::kCreate;
+}
+
+// Whether a voice can't play the decoded sound as it is.
+bool PipelineBuilder::soundNeedsConversion() const {
     const int32_t channels = mNodes.getInt(node::kBasePlayer, key::kChannels, 0);
     const int32_t sampleRate = mNodes.getInt(node::kBasePlayer, key::kSampleRate, 0);
     const int32_t sampleFormat = mNodes.getInt(node::kBasePlayer, key::kSampleFormat, -1);
     AV_LOG(2, &mPlayer, "build ppl: channels:%d,sampleRate:%d,sampleFormat:%d", channels, sampleRate,
            sampleFormat);
-    if (mNodes.has(node::kAudioGraph)) return Check::kExists;
-
-    const bool keepsItsSpeed =
-        mPanel->floatField(key::kSpeed) == 0 && mPanel->intField(option::kHurryTime) <= 0;
-    const bool isBypassed = mPanel->intField(option::kAllowAudioGraphBypass) && keepsItsSpeed &&
-                            needsNoConversion(channels, sampleRate, sampleFormat);
-    return isBypassed ? Check::kSkip : Check::kCreate;
+    return (channels != 1 && channels != 2) || std::ranges::count(kSupportedSampleRates, sampleRate) == 0 ||
+           sampleFormat != AV_SAMPLE_FMT_S16;
 }
 
 PipelineBuilder::Responder PipelineBuilder::findPreviousTypeSource(int32_t layerIndex, int32_t stream) {
@@ -386,6 +385,7 @@ int32_t PipelineBuilder::dynamicNodeAdding(int32_t id) {
 int32_t PipelineBuilder::dynamicNodeRemoval(int32_t id) {
     const Strong<AVNode> node = mNodes.find(id);
     if (!node) AV_LOG(2, &mPlayer, "build ppl: node doesn't exsit");
+    if (id == node::kAudioGraph && soundNeedsConversion()) return -1;
     if (!node || node->removeSelfFromPipeline() != 0) return -1;
     unregisterNode(*node);
     AVCtlPack1 signal(pack::kWillClose, option::kFastStop, 1);

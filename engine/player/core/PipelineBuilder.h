@@ -39,6 +39,7 @@ private:
     Check checkAudioGraph();
     int32_t checkoutBeforeSettingAVFormater();
     bool hasTrack(int32_t stream) const;
+    bool soundNeedsConversion() const;
 
     Responder findPreviousTypeSource(int32_t layerIndex, int32_t stream);
     Strong<AVNode> createModule(int32_t id, const Responder& upstream);

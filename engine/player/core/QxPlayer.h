@@ -140,8 +140,6 @@ private:
     int64_t playerInt64(uint32_t key, int64_t defaultValue);
     void commandOutlets(int32_t value);
     void setPlayerType(int32_t type);
-    int32_t audioProcessingNode() const;
-    int32_t ownerOf(uint32_t key, int32_t route) const;
 
     // What arrives through the pads is asked of the player itself.
     int32_t streamWrite(const Pad&, AVBuffer* pack) override { return write(pack); }

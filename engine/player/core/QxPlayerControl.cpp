@@ -239,7 +239,7 @@ void QxPlayer::setTrait(int32_t type, plinthkit::RefPtr<TraitObject> trait) {
             mNodes.setInt(node::kVideoOutlet, key::kVideoTraitChanged, 1);
             break;
         case nimbrel::qxplayer::kAudioProxyTrait:
-            mNodes.setInt(audioProcessingNode(), key::kRebindAudioProcessor, 1);
+            mNodes.setInt(node::kAudioGraph, key::kRebindAudioProcessor, 1);
             break;
     }
 }

@@ -28,6 +28,11 @@ constexpr char kExternalProtocolName[] = "thirdparty";
 // Without the marks that a key collects on its way through the pads.
 uint32_t plain(uint32_t key) { return streamKey(keyId(key), keyStream(key)); }
 
+int32_t ownerOf(uint32_t key, int32_t route) {
+    if (route != route::kDecoderOfStream) return route;
+    return keyStream(key) <= AVSource::kAudio ? decoderOf(keyStream(key)) : route::kNowhere;
+}
+
 void appendToHistory(std::string& history, int64_t value) {
     if (history.size() > kMaxHistoryBytes) history.clear();
     if (!history.empty()) history += ',';
@@ -45,17 +50,6 @@ void* lastingText(std::string text) {
 }
 
 }  // namespace
-
-int32_t QxPlayer::audioProcessingNode() const {
-    return mPanel->intField(option::kAudioDecoderAndGraphMerged) ? node::kAudioDecoder : node::kAudioGraph;
-}
-
-int32_t QxPlayer::ownerOf(uint32_t key, int32_t route) const {
-    if (route == route::kAudioProcessing) return audioProcessingNode();
-    if (route == route::kDecoderOfStream)
-        return keyStream(key) <= kAudio ? decoderOf(keyStream(key)) : route::kNowhere;
-    return route;
-}
 
 int32_t QxPlayer::getIntValueLocked(uint32_t key, int32_t defaultValue) {
     return isPlayerConfigKey(key) ? configInt(key, defaultValue) : getIntValue(key, -1);

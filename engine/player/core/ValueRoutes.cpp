@@ -44,13 +44,10 @@ const Routes& intQueries() {
         }},
         {node::kAudioDecoder, {key::kAudioProfile, key::kAudioDecoderKind, key::kAudioDecoderRms, 590}},
         {node::kAudioGraph, {
-            key::kAudioGraphUnanswered, key::kDenoiseThirdValue, key::kDenoiseSecondValue,
-            key::kDenoiseFirstValue, option::kAudioGraphMetric1, option::kAudioGraphMetric2,
-            option::kAudioGraphMetric3,
-        }},
-        {kAudioProcessing, {
-            key::kAudioGraphProcessMs, key::kAudioGraphOutputMs, key::kAudioEffectOk,
-            option::kAudioEffectTypeInUse, option::kAudioEffectActive,
+            key::kAudioGraphProcessMs, key::kAudioGraphOutputMs, key::kAudioGraphUnanswered,
+            key::kAudioEffectOk, key::kDenoiseThirdValue, key::kDenoiseSecondValue, key::kDenoiseFirstValue,
+            option::kAudioEffectTypeInUse, option::kAudioEffectActive, option::kAudioGraphMetric1,
+            option::kAudioGraphMetric2, option::kAudioGraphMetric3,
         }},
         {node::kVideoOutlet, {
             key::kDroppedPictures, key::kTooFarOutOfSync, 124, 332, 356, 532, 533, 591, 599, 600, 766, 767,
@@ -88,8 +85,9 @@ const Routes& int64Queries() {
             43, 527, 819, 1053, 1054,
         }},
         {node::kAudioDecoder, {key::kDecodedAudioMs, option::kLastAudioDecodeTime, 44}},
-        {node::kAudioGraph, {option::kLastAudioEffectMark}},
-        {kAudioProcessing, {key::kAudioGraphProcessMs, option::kAudioGraphProcessCount}},
+        {node::kAudioGraph, {
+            key::kAudioGraphProcessMs, option::kLastAudioEffectMark, option::kAudioGraphProcessCount,
+        }},
         {node::kVideoOutlet, {
             key::kVideoDeviceOpenTime, key::kVideoDeviceOpenedTime, key::kVideoPts, key::kFirstPictureTime,
             option::kVideoSyncMarkTime, option::kVideoRenderMarkTime, 311, 357, 429, 658, 763, 781, 782, 813,
@@ -148,10 +146,10 @@ const Routes& passedSettings() {
         {node::kFormater, {key::kHasTrack}},
         {node::kVideoOutlet, {key::kWindowChanged}},
         {node::kAudioOutlet, {key::kDeviceChanged, key::kVolumeFadeMode}},
-        {node::kAudioGraph, {option::kAudioSourceRoute, option::kAudioSourceAedScene}},
-        {kAudioProcessing, {
+        {node::kAudioGraph, {
             key::kUnbindNativeProcessor, option::kEnableAudioLoudnessStrategy3, option::kOpenAudioMetric,
-            option::kEnableOptimizeVolume2, option::kEnableSkipAudioEffect,
+            option::kEnableOptimizeVolume2, option::kEnableSkipAudioEffect, option::kAudioSourceRoute,
+            option::kAudioSourceAedScene,
         }},
         {kDecoderOfStream, {key::kDecoderCommand}},
     });

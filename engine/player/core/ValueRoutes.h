@@ -9,8 +9,7 @@ namespace com::zq::qxm::player::route {
 enum : int32_t {
     kNowhere = 0,
     kStored = -1,           // a field of the panel that only the player reads and writes
-    kAudioProcessing = -2,  // the audio graph, or the decoder when the two are merged
-    kDecoderOfStream = -3,  // by the key's stream
+    kDecoderOfStream = -2,  // by the key's stream
 };
 
 int32_t ofIntQuery(uint32_t key);
