@@ -217,7 +217,7 @@ void OrvaneImpl::setUrlHostIP(const char* json) {
 }
 
 void OrvaneImpl::addExtraHttpRequestHeadersByUser(const char* json) {
-    const TesselJSONObject headers(orEmpty(json));
+    const TesselJSONObject headers = parseQuietly(orEmpty(json));
     LOG_CALL(", headers: %s", TesselUtils::join(headers.keys(), ", ").c_str());  // the values may be secret
     run([this, headers] { mPlayer.state.extraHttpHeaders = headers; });
 }

@@ -99,7 +99,7 @@ struct PlayerContext {
     // The host sets its window on its own thread. This is held for that, and for whatever else binds or lets
     // go of a window: the media player's start, stop and renewal, and the choice of frames in place of the
     // window.
-    std::mutex windowMutex;
+    std::recursive_mutex windowMutex;
 
     static inline std::atomic<bool> globalMute = false;
 

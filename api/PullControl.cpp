@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "api/HostTexts.h"
+
 namespace tesselplayer::orvane {
 
 using namespace module;
@@ -26,7 +28,7 @@ bool PullControl::handle(const std::string& text) {
         return answer;
     };
     if (text.empty()) return refuse("message is empty.", kIgnored);
-    const TesselJSONObject message(text);
+    const TesselJSONObject message = parseQuietly(text);
     TESSEL_LOGI(mPlayer.id, "API > setPullControlMessageInfo, message: %s", textForLog(message).c_str());
 
     const std::string command = message.optString("command", "");
@@ -185,7 +187,8 @@ TesselResolution PullControl::chooseCandidate(const std::string& suggested) cons
 }
 
 bool PullControl::switchCdn(const std::string& streamData) {
-    if (TesselStreamInfoWrapper trial; !trial.setStreamData(streamData) || !trial.hasAnyStream()) {
+    TesselStreamInfoWrapper trial;
+    if (parseQuietly(streamData).empty() || !trial.setStreamData(streamData) || !trial.hasAnyStream()) {
         TESSEL_LOGW(mPlayer.id, "streamData is %s.", streamData.empty() ? "empty" : "invalid");
         return kNotPossible;
     }

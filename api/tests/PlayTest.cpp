@@ -76,6 +76,8 @@ TEST_F(Play, SendsWhatTheHostAddsAndLogsNoSecret) {
     base::TesselLogCapture log;
     const std::string filler(2000, 'x');
     player->setUrlHostIP(R"({"cdn.test": ["127.0.0.1"]})");
+    player->setStreamDataInfo(R"({"common": {"secret_key": "secret1")", true);
+    player->addExtraHttpRequestHeadersByUser(R"({"Cookie": "secret1")");
     player->addExtraHttpRequestHeadersByUser(R"({"X-A": "secret1", "X-B": "2\r\nX-C: 3"})");
     player->setProperty("SarnexKeySetQuery", "k=v");
     player->setProperty("SarnexKeySetFastOpenDuration", 1000);
@@ -91,8 +93,56 @@ TEST_F(Play, SendsWhatTheHostAddsAndLogsNoSecret) {
     EXPECT_THAT(request.headers["host"], StartsWith("cdn.test"));
     EXPECT_EQ(request.headers["x-a"], "secret1");
     EXPECT_FALSE(request.headers.contains("x-c"));
+    player->setPullControlMessageInfo(
+        R"({"command": "pull_restart", "params": {"stream_data": "{secret1"}})");
     release();
     EXPECT_THAT(log.take(), Each(Not(ContainsRegex("secret[12]"))));
+}
+
+TEST_F(Play, GoesStraightToWhereTheServerWouldRedirectIt) {
+    struct Dispatcher : OrvaneNetworkClient {
+        explicit Dispatcher(std::string answer) : answer(std::move(answer)) {}
+        void doRequest(const char*, const char*, Callback* callback, void* userData) override {
+            callback->onNetworkClientSuccess(200, "", answer.c_str(), userData);
+        }
+        void doPost(const char*, const char*, const char*, Callback*, void*) override { ADD_FAILURE(); }
+        const std::string answer;
+    };
+    OrvaneStream stream("http://cdn.test/live/h264_aac.flv");
+    stream.setExtraParams(R"({"UseRedirected": 1})");
+    const Json node = Json().put("ip", "127.0.0.1").put("port", origin.port()).put("new_args", "k=v");
+    player->setNetworkClient(new Dispatcher(Json().put(stream.url, node).toString()));
+    player->setPlayStreamData(OrvaneStreamData(&stream, 1, nullptr, 0));
+    player->play();
+    ASSERT_TRUE(await({"Playing"}));
+    EXPECT_THAT(origin.requests().at(0).target, HasSubstr("k=v"));
+}
+
+TEST_F(Play, SendsNothingToAServerWhoseCertificateIsUnknown) {
+    const test::LiveOrigin secure({.tls = true});
+    config.retryMaxCount = 0;
+    player->setConfig(config);
+    player->setPlayUrl(secure.url("/live/h264_aac.flv").c_str());
+    player->play();
+    ASSERT_TRUE(await({"error -103"}));
+    EXPECT_THAT(secure.requests(), IsEmpty());
+}
+
+TEST_F(Play, ShiftsTimeWithThePlaylist) {
+    Json description(describe({"hd"}));
+    const Json line = Json().put("dravik", origin.url("/file/hls_ts/index.m3u8?TimeShiftFormat=behind"));
+    description.merge(Json().put("data", Json().put("hd", Json().put("main", line))), true);
+    player->setSwitchTimeShift(120);
+    playDescription(description.toString());
+    ASSERT_TRUE(await({"video true"}));
+    EXPECT_THAT(origin.requests().at(0).target, AllOf(HasSubstr("index.m3u8"), HasSubstr("behind=120")));
+    EXPECT_EQ(text("SarnexKeyGetStreamFormat"), "dravik");
+
+    player->stop();
+    player->setSwitchTimeShift(0);
+    player->play();
+    ASSERT_TRUE(await({"video true"}));
+    EXPECT_EQ(text("SarnexKeyGetStreamFormat"), "flv");
 }
 
 TEST_F(Play, SwitchesTheResolution) {

@@ -114,6 +114,21 @@ protected:
     };
 };
 
+TEST_F(RandomCalls, AllWorkFromInsideAFrame) {
+    journal->on("picture", [this, isFirst = std::make_shared<std::atomic<bool>>(true)](Orvane*) {
+        if (!isFirst->exchange(false)) return;
+        Random random;
+        for (const Call& call : mCalls) {
+            call(*player, random);
+            settle();
+        }
+        journal->add(nullptr, "all called");
+    });
+    playDescription(mDescription);
+    EXPECT_TRUE(await({"all called"}));
+    release();
+}
+
 TEST_F(RandomCalls, LeaveAPlayerThatStillPlays) {
     const auto seed = testing::UnitTest::GetInstance()->random_seed();
     SCOPED_TRACE("--gtest_random_seed=" + std::to_string(seed));
