@@ -6,7 +6,7 @@
 #include <type_traits>
 
 // Zero-filled and 64-byte aligned; null when size exceeds 0x7FFFFFBF or memory is short. The tag names the
-// buffer's purpose.
+// buffer's purpose. From a megabyte on, memory comes in huge pages, which may cost up to twice the size.
 void* qx_mallocz(size_t size, const char* tag);
 void qx_free(void* memory);
 

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <cstdint>
+#include <cstring>
 
 #include "codec/vvc/ctu/coding_unit.h"
 
@@ -67,10 +68,15 @@ public:
             for (int i = 0; i < columns; ++i) change(row[i]);
     }
 
-    void fill_border(const vvrix_area& area, const Info info) {
+    void fill_border(const vvrix_area& area, const Info& info) {
+        // As whole words, or the compiler puts the fields together again for every cell.
+        uint64_t words[sizeof(Info) / 8];
+        std::memcpy(words, &info, sizeof words);
         Info* cell = &at(area.right() - 1, area.y);
-        for (int rows = area.height / 4; rows > 1; --rows, cell += kStride) *cell = info;
-        for (int columns = area.width / 4; columns > 0; --columns) *cell-- = info;
+        const int columns = area.width / 4;
+        for (int rows = area.height / 4; rows > 1; --rows, cell += kStride)
+            std::memcpy(static_cast<void*>(cell), words, sizeof words);
+        for (int i = 0; i < columns; ++i) std::memcpy(static_cast<void*>(cell - i), words, sizeof words);
     }
 
 private:

@@ -1,7 +1,5 @@
 #include "codec/vvc/decode/picture.h"
 
-#include <sys/mman.h>
-
 #include <algorithm>
 #include <new>
 
@@ -19,18 +17,6 @@ int stride_for(int width, int margin) {
 
 int motion_rows(const vvrix_geometry& geometry, int ctb_rows) { return ctb_rows * geometry.ctb_size / 8; }
 
-// Huge pages take a fraction of the faults, and motion compensation misses the TLB far less often. They may
-// cost up to twice the memory. Returns the start of size zeroed bytes, or null.
-uint8_t* allocate_buffer(QX_ARRAY<uint8_t>* buffer, size_t size) {
-    constexpr size_t kHugePage = 2 << 20;
-    if (size < kHugePage / 2) return buffer->reserve(size, "frame") ? buffer->data() : nullptr;
-    size = (size + kHugePage - 1) & -kHugePage;
-    if (!buffer->reserve(size + kHugePage, "frame")) return nullptr;
-    uint8_t* const start = buffer->data() + (-reinterpret_cast<uintptr_t>(buffer->data()) & (kHugePage - 1));
-    madvise(start, size, MADV_HUGEPAGE);
-    return start;
-}
-
 // The planes with their margins, then the motion field.
 std::unique_ptr<vvrix_picture> allocate_picture(const vvrix_geometry& geometry) {
     std::unique_ptr<vvrix_picture> picture(new (std::nothrow) vvrix_picture());
@@ -47,12 +33,11 @@ std::unique_ptr<vvrix_picture> allocate_picture(const vvrix_geometry& geometry) 
     picture->temporal_motion_stride = geometry.pic_width_in_ctbs * geometry.ctb_size / 8;
     const size_t entries =
         picture->temporal_motion_stride * motion_rows(geometry, geometry.pic_height_in_ctbs);
-    uint8_t* const start =
-        allocate_buffer(&picture->frame_buffer, size + entries * sizeof(vvrix_temporal_motion));
-    if (!start) {
+    if (!picture->frame_buffer.reserve(size + entries * sizeof(vvrix_temporal_motion), "frame")) {
         vvrix_log("vvrix_frame", VVRIX_LOG_ERROR, "malloc frame buffer error\n");
         return nullptr;
     }
+    uint8_t* const start = picture->frame_buffer.data();
     for (int c = 0; c < 3; ++c) picture->plane[c] = start + origin[c];
     picture->sample_memory = {start, size};
     picture->motion_memory = {reinterpret_cast<vvrix_temporal_motion*>(start + size), entries};
