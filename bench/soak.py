@@ -29,12 +29,13 @@ TROUBLES = [
     ["shift 3600000", 2, "shift -30000"],
     ["pace 0", 3, "pace 1"],
     ["pace 0.5", 4, "pace 1"],
+    ["clock 3600", 1, "clock -3600", 1, "drop", 2, "clock 0"],
     ["switch"],
     ["pause", 2, "play"],
     ["stop", "play"],
     ["guests 3", 1, "guests 2"],
 ]
-HOST_COMMANDS = {"switch", "pause", "play", "stop", "guests"}
+HOST_COMMANDS = {"switch", "pause", "play", "stop", "guests", "clock"}
 
 
 def perform(steps, origin, host):

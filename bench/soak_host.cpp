@@ -6,7 +6,9 @@
 //     switch | pause | play | stop    for the player in the window
 //     guests N                        N new muted players of the small stream, in place of the present ones
 //     count                           the pictures that the guests have shown and missed since the last count
+//     clock SECONDS                   sets the process's wall clock that far off
 #include <X11/Xlib.h>
+#include <dlfcn.h>
 
 #include <atomic>
 #include <iostream>
@@ -21,7 +23,7 @@ using namespace tesselplayer::orvane;
 
 constexpr int64_t kPictureMs = 33;
 
-std::atomic<int64_t> picturesShown, picturesMissed;
+std::atomic<int64_t> picturesShown, picturesMissed, wallClockOffsetSeconds;
 
 class Guest final : public OrvaneObserver {
     void onRenderVideoFrame(Orvane*, const OrvaneVideoFrame& frame) override {
@@ -62,6 +64,14 @@ OrvaneStreamData describe(const std::string& origin) {
 
 }  // namespace
 
+// Stands in for the C library's, for every library of the process.
+extern "C" __attribute__((visibility("default"))) int clock_gettime(clockid_t clock, timespec* time) noexcept {
+    static const auto real = reinterpret_cast<decltype(&clock_gettime)>(dlsym(RTLD_NEXT, "clock_gettime"));
+    const int result = real(clock, time);
+    if (clock == CLOCK_REALTIME) time->tv_sec += wallClockOffsetSeconds;
+    return result;
+}
+
 int main(int count, char** arguments) {
     Display* display = XOpenDisplay(nullptr);
     if (count != 2 || !display) return 2;
@@ -91,6 +101,7 @@ int main(int count, char** arguments) {
             guests.resize(wanted);
             for (Orvane*& guest : guests) guest = startGuest(origin);
         }
+        if (int64_t seconds = 0; command == "clock" && std::cin >> seconds) wallClockOffsetSeconds = seconds;
         if (command == "count") std::cout << ' ' << picturesShown.exchange(0) << ' ' << picturesMissed.exchange(0);
     }
 }

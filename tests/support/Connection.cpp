@@ -34,6 +34,7 @@ TlsIdentity::TlsIdentity()
 
     FILE* file = fdopen(mkstemp(mCertificateFile.data()), "w");
     PEM_write_X509(file, certificate);
+    PEM_write_PrivateKey(file, key, nullptr, nullptr, 0, nullptr, nullptr);
     fclose(file);
     X509_EXTENSION_free(names);
     X509_free(certificate);

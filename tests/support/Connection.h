@@ -19,7 +19,7 @@ public:
     TlsIdentity& operator=(const TlsIdentity&) = delete;
 
     ssl_ctx_st* context() const { return mContext; }
-    const std::string& certificateFile() const { return mCertificateFile; }
+    const std::string& certificateFile() const { return mCertificateFile; }  // with the key
 
 private:
     ssl_ctx_st* mContext;

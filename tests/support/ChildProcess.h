@@ -1,0 +1,35 @@
+// Another program, for as long as a test needs it.
+#pragma once
+
+#include <signal.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+namespace test {
+
+class ChildProcess {
+public:
+    explicit ChildProcess(std::vector<std::string> words) {
+        std::vector<char*> arguments;
+        for (std::string& word : words) arguments.push_back(word.data());
+        arguments.push_back(nullptr);
+        if (posix_spawnp(&mId, arguments[0], nullptr, nullptr, arguments.data(), environ) != 0)
+            throw std::runtime_error(words[0] + " doesn't start");
+    }
+    ~ChildProcess() {
+        kill(mId, SIGKILL);
+        waitpid(mId, nullptr, 0);
+    }
+    ChildProcess(const ChildProcess&) = delete;
+    ChildProcess& operator=(const ChildProcess&) = delete;
+
+private:
+    pid_t mId = 0;
+};
+
+}  // namespace test
