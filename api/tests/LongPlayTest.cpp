@@ -36,6 +36,8 @@ protected:
 struct Source {
     const char* name;
     test::OriginOptions options;
+
+    friend void PrintTo(const Source& source, std::ostream* out) { *out << source.name; }
 };
 
 class OddSource : public LongPlay, public testing::WithParamInterface<Source> {};

@@ -3,7 +3,6 @@
 #include <sstream>
 
 #include "engine/demux/LibraryObjects.h"
-#include "engine/demux/NetworkReporter.h"
 #include "engine/player/AVSetting.h"
 #include "engine/player/PipelineLoader.h"
 #include "runtime/engine/AVCtlPack.h"
@@ -52,7 +51,7 @@ int32_t AVFormater::start() {
     mIsPrepared = mIsSeekable = false;
     mIsRadioMode = panelInt(key::kRadioModeWanted) > 0;
     mMaxCachedMs = int64_t{kDefaultCacheSeconds} * 1000;
-    mBytesLoaded = mBytesPlayed = 0;
+    mBytesDemuxed = mBytesPlayed = 0;
     for (FormaterTrack* track : {&mVideo, &mAudio}) {
         track->reset();
         track->queue.start();
@@ -77,25 +76,24 @@ void AVFormater::interrupt() {
 int AVFormater::process() {
     const auto* address = static_cast<const char*>(getPtrValue(key::kUrl));
     const std::string url = address ? address : "";
-    NetworkReporter reporter(static_cast<AVLibraryCallbacks*>(getPtrValue(key::kLibraryCallbacks)));
-    const InputContext context = makeInputContext(url, reporter);
+    const InputContext context = makeInputContext(url);
 
     mOpenBeginTime = av_gettime_wallclock_ms();
-    reporter.onOpenBegun();
+    mReporter.onOpenBegun(static_cast<AVLibraryCallbacks*>(getPtrValue(key::kLibraryCallbacks)));
     Run run;
     if (const int32_t result = Demuxer::open(url, context, &run.demuxer)) {
         fail(result);
         return 0;
     }
-    reporter.onOpened();
+    mReporter.onOpened();
     mOpenedTime = av_gettime_wallclock_ms();
     beginReading(run);
     readUntilStopped(run);
     return 0;
 }
 
-InputContext AVFormater::makeInputContext(const std::string& url, platform::HttpObserver& observer) {
-    InputContext context{httpSettingsOf(*this), mInterrupter, observer};
+InputContext AVFormater::makeInputContext(const std::string& url) {
+    InputContext context{httpSettingsOf(*this), mInterrupter, mReporter};
     context.http.headers = headerLines(getStrConfigValue(option::kHttpHeaders).toStdString());
     context.http.origin = url;
     context.liveStartIndex = getIntValue(option::kLiveStartIndex, context.liveStartIndex);
@@ -165,7 +163,7 @@ int32_t AVFormater::readPacket(Run& run) {
 // Puts the packet's times right and counts it. False when no decoder is to get it.
 bool AVFormater::admit(Run& run, AVPacket* packet) {
     FormaterTrack& track = packet->stream_index == kVideo ? mVideo : mAudio;
-    mBytesLoaded += packet->size;
+    mBytesDemuxed += packet->size;
     if (mSeekFirstPacketTime == 0 && mSeekDoneTime != 0) mSeekFirstPacketTime = av_gettime_wallclock_ms();
     track.stalls.step(*this);
     if (run.dropsCorrupt && packet->flags & AV_PKT_FLAG_CORRUPT) return false;
@@ -392,7 +390,7 @@ int64_t AVFormater::getInt64Value(uint32_t key, int64_t defaultValue) {
         case key::kPreviousGopBitrate:
             return mVideo.previousGopBitrate;
         case key::kBytesLoaded:
-            return mBytesLoaded;
+            return std::max(mReporter.bytesReceived(), mBytesDemuxed.load());  // a file is not received
         case key::kBytesPlayed:
             return mBytesPlayed;
         case key::kInputOpenBeginTime:

@@ -5,6 +5,7 @@
 #include "engine/demux/BufferRecycler.h"
 #include "engine/demux/Demuxer.h"
 #include "engine/demux/FormaterTrack.h"
+#include "engine/demux/NetworkReporter.h"
 #include "engine/demux/StreamInfo.h"
 #include "engine/demux/Timeline.h"
 #include "engine/player/AVNode.h"
@@ -51,7 +52,7 @@ private:
 
     void interrupt() override;
 
-    InputContext makeInputContext(const std::string& url, platform::HttpObserver& observer);
+    InputContext makeInputContext(const std::string& url);
     void beginReading(Run& run);
     void readUntilStopped(Run& run);
     int32_t readPacket(Run& run);
@@ -73,6 +74,7 @@ private:
 
     const Strong<BufferRecycler<FFPktBuffer>> mPackets = makeStrong<BufferRecycler<FFPktBuffer>>();
     platform::Interrupter mInterrupter;  // set from the first sign of a stop until the next start
+    NetworkReporter mReporter;
     FormaterTrack mVideo{kVideo}, mAudio{kAudio};
 
     StreamInfo mStreamInfo;  // written before mIsPrepared is set
@@ -83,7 +85,7 @@ private:
 
     // Figures for the player. The size and the sound's format are what the nodes below have found.
     std::atomic<int32_t> mDisplayWidth = 0, mDisplayHeight = 0, mSampleRate = 0, mChannels = 0;
-    std::atomic<int64_t> mBytesLoaded = 0, mBytesPlayed = 0;
+    std::atomic<int64_t> mBytesDemuxed = 0, mBytesPlayed = 0;
     std::atomic<int64_t> mOpenBeginTime = 0, mOpenedTime = 0, mTracksKnownTime = 0;
     std::atomic<int64_t> mSeekBegunTime = 0, mSeekDoneTime = 0, mSeekFirstPacketTime = 0;
 

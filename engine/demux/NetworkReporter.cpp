@@ -2,7 +2,10 @@
 
 namespace com::zq::qxm::player {
 
-void NetworkReporter::onOpenBegun() {
+void NetworkReporter::onOpenBegun(AVLibraryCallbacks* callbacks) {
+    mCallbacks = callbacks;
+    mBytes = 0;
+    mIsOpen = false;
     if (!mCallbacks) return;
     report(SocketEvent::kOpenBegun);
     report(SocketEvent::kTransportBegun);
@@ -35,6 +38,7 @@ void NetworkReporter::onHttpStep(Step step, const std::string& text) {
 }
 
 void NetworkReporter::onHttpBytes(size_t count) {
+    mBytes += static_cast<int64_t>(count);
     if (mCallbacks)
         mCallbacks->dataCallback(AVLibraryCallbacks::kDownloadedData, static_cast<int64_t>(count));
 }

@@ -1,17 +1,17 @@
 // Passes what an input's HTTP requests do on to its player's statistics.
 #pragma once
 
+#include <atomic>
+
 #include "engine/player/AVLibraryCallbacks.h"
 #include "platform/http_stream.h"
 
 namespace com::zq::qxm::player {
 
-// Without callbacks it reports nothing.
+// Used by the input's thread. Without callbacks it only counts.
 class NetworkReporter final : public platform::HttpObserver {
 public:
-    explicit NetworkReporter(AVLibraryCallbacks* callbacks = nullptr) : mCallbacks(callbacks) {}
-
-    void onOpenBegun();
+    void onOpenBegun(AVLibraryCallbacks* callbacks);
     // The timings are those of the start: the further requests of a playlist or a seek only count their
     // bytes.
     void onOpened() { mIsOpen = true; }
@@ -19,10 +19,13 @@ public:
     void onHttpStep(Step step, const std::string& text) override;
     void onHttpBytes(size_t count) override;
 
+    int64_t bytesReceived() const { return mBytes; }  // since the open; any thread
+
 private:
     void report(SocketEvent event) { mCallbacks->socketLogCallback(event, 0); }
 
-    AVLibraryCallbacks* const mCallbacks;
+    AVLibraryCallbacks* mCallbacks = nullptr;
+    std::atomic<int64_t> mBytes = 0;
     bool mIsOpen = false;
 };
 
