@@ -2,7 +2,8 @@
 //
 //     soak-host ORIGIN
 //
-// It obeys these lines on its standard input and answers each with a line; at the input's end it exits, playing.
+// It obeys these lines on its standard input and answers each with a line; at the input's end it exits,
+// playing.
 //     switch | pause | play | stop    for the player in the window
 //     guests N                        N new muted players of the small stream, in place of the present ones
 //     count                           the pictures that the guests have shown and missed since the last count
@@ -27,7 +28,8 @@ std::atomic<int64_t> picturesShown, picturesMissed, wallClockOffsetSeconds;
 
 class Guest final : public OrvaneObserver {
     void onRenderVideoFrame(Orvane*, const OrvaneVideoFrame& frame) override {
-        if (mLastPts > 0 && frame.pts > mLastPts) picturesMissed += (frame.pts - mLastPts - kPictureMs / 2) / kPictureMs;
+        if (mLastPts > 0 && frame.pts > mLastPts)
+            picturesMissed += (frame.pts - mLastPts - kPictureMs / 2) / kPictureMs;
         mLastPts = frame.pts;
         ++picturesShown;
     }
@@ -65,7 +67,8 @@ OrvaneStreamData describe(const std::string& origin) {
 }  // namespace
 
 // Stands in for the C library's, for every library of the process.
-extern "C" __attribute__((visibility("default"))) int clock_gettime(clockid_t clock, timespec* time) noexcept {
+extern "C" __attribute__((visibility("default"))) int clock_gettime(clockid_t clock,
+                                                                    timespec* time) noexcept {
     static const auto real = reinterpret_cast<decltype(&clock_gettime)>(dlsym(RTLD_NEXT, "clock_gettime"));
     const int result = real(clock, time);
     if (clock == CLOCK_REALTIME) time->tv_sec += wallClockOffsetSeconds;
@@ -94,7 +97,8 @@ int main(int count, char** arguments) {
         if (command == "stop") player->stop();
         if (command == "switch") {
             isSmall = !isSmall;
-            player->switchResolution(isSmall ? OrvaneResolutionSD : OrvaneResolutionHD, OrvaneResolutionSwitchMethodReplay);
+            player->switchResolution(isSmall ? OrvaneResolutionSD : OrvaneResolutionHD,
+                                     OrvaneResolutionSwitchMethodReplay);
         }
         if (size_t wanted = 0; command == "guests" && std::cin >> wanted) {
             for (Orvane*& guest : guests) Orvane::release(guest);
@@ -102,6 +106,7 @@ int main(int count, char** arguments) {
             for (Orvane*& guest : guests) guest = startGuest(origin);
         }
         if (int64_t seconds = 0; command == "clock" && std::cin >> seconds) wallClockOffsetSeconds = seconds;
-        if (command == "count") std::cout << ' ' << picturesShown.exchange(0) << ' ' << picturesMissed.exchange(0);
+        if (command == "count")
+            std::cout << ' ' << picturesShown.exchange(0) << ' ' << picturesMissed.exchange(0);
     }
 }

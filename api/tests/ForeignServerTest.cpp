@@ -53,13 +53,14 @@ protected:
         const std::string root = folder.path();
         std::ofstream(root + "/nginx.conf")
             << "daemon off; master_process off; pid nginx.pid; events {} http { access_log access.log;"
-            << "client_body_temp_path t; proxy_temp_path t; fastcgi_temp_path t; uwsgi_temp_path t; scgi_temp_path t;"
+            << "client_body_temp_path t; proxy_temp_path t; fastcgi_temp_path t; uwsgi_temp_path t; "
+               "scgi_temp_path t;"
             << "server { listen 127.0.0.1:" << mPortKeeper.port() << " ssl; root " << root << ";"
             << "ssl_certificate " << mIdentity.certificateFile() << "; ssl_certificate_key "
             << mIdentity.certificateFile() << ";"
             << "location = /moved.flv { return 302 /origin/live/" << kSample << "; }"
-            << "location /origin/ { proxy_http_version 1.1; proxy_buffering off; proxy_pass " << origin.url("/")
-            << "; } } }";
+            << "location /origin/ { proxy_http_version 1.1; proxy_buffering off; proxy_pass "
+            << origin.url("/") << "; } } }";
         setenv("SSL_CERT_FILE", mIdentity.certificateFile().c_str(), 1);
         start({"/usr/sbin/nginx", "-e", "stderr", "-p", root, "-c", root + "/nginx.conf"});
     }
@@ -99,8 +100,8 @@ TEST_F(ForeignServer, NginxRedirectsAndSendsChunksOverTls) {
 }
 
 TEST_F(ForeignServer, NginxServesAMovingPlaylistForTimeShift) {
-    const test::ChildProcess segmenter(ffmpeg({"-f", "hls", "-hls_time", "1", "-hls_list_size", "5", "-hls_flags",
-                                               "split_by_time", folder.path() / "shift.m3u8"}));
+    const test::ChildProcess segmenter(ffmpeg({"-f", "hls", "-hls_time", "1", "-hls_list_size", "5",
+                                               "-hls_flags", "split_by_time", folder.path() / "shift.m3u8"}));
     startNginx();
     ASSERT_TRUE(eventually([this] { return std::filesystem::exists(folder.path() / "shift3.ts"); }));
 

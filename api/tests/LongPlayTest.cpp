@@ -15,7 +15,9 @@ using testing::IsEmpty;
 
 constexpr char kCatchUp[] = R"({"NetworkAdapt": {"Enabled": 1, "HurryMillisecond": 1500}})";
 
-ptrdiff_t entriesOf(const char* folder) { return std::distance(std::filesystem::directory_iterator(folder), {}); }
+ptrdiff_t entriesOf(const char* folder) {
+    return std::distance(std::filesystem::directory_iterator(folder), {});
+}
 
 class LongPlay : public PlayerTest {
 protected:
@@ -54,10 +56,11 @@ TEST_P(OddSource, PlaysOnWithoutAReconnect) {
 // The clocks are fifty times as wrong as real ones, so that seconds stand for minutes.
 INSTANTIATE_TEST_SUITE_P(
     LongPlay, OddSource,
-    testing::Values(Source{"TimeStampsPass31Bits", {.joinAfterMs = 1500, .firstTimestampMs = (1LL << 31) - 2000}},
-                    Source{"TimeStampsPass32Bits", {.joinAfterMs = 1500, .firstTimestampMs = (1LL << 32) - 2000}},
-                    Source{"ClockRunsFast", {.joinAfterMs = 1500, .clockRate = 1.05}},
-                    Source{"ClockRunsSlow", {.clockRate = 0.95}}),
+    testing::Values(
+        Source{"TimeStampsPass31Bits", {.joinAfterMs = 1500, .firstTimestampMs = (1LL << 31) - 2000}},
+        Source{"TimeStampsPass32Bits", {.joinAfterMs = 1500, .firstTimestampMs = (1LL << 32) - 2000}},
+        Source{"ClockRunsFast", {.joinAfterMs = 1500, .clockRate = 1.05}},
+        Source{"ClockRunsSlow", {.clockRate = 0.95}}),
     [](const auto& info) { return info.param.name; });
 
 TEST_F(LongPlay, CountsBytesBeyond32Bits) {
@@ -67,7 +70,8 @@ TEST_F(LongPlay, CountsBytesBeyond32Bits) {
     struct StopEvent final : OrvaneObserver {
         void onMonitorLog(Orvane*, const char* content, const char*) override {
             const Json event(content);
-            if (event.optString("event_key", "") == "play_stop") bytes.set_value(event.optLong("total_download_size", 0));
+            if (event.optString("event_key", "") == "play_stop")
+                bytes.set_value(event.optLong("total_download_size", 0));
         }
         std::promise<int64_t> bytes;
     };
@@ -77,7 +81,8 @@ TEST_F(LongPlay, CountsBytesBeyond32Bits) {
 
     // A key frame, and 15 MB that the player passes over, fifty times a second.
     test::FlvFile file = test::FlvFile::parse(test::readFile(TEST_MEDIA_DIR "/h264_aac.flv"));
-    std::erase_if(file.tags, [](const test::FlvTag& tag) { return tag.type != tag.kVideo || tag.timeMs > 0; });
+    std::erase_if(file.tags,
+                  [](const test::FlvTag& tag) { return tag.type != tag.kVideo || tag.timeMs > 0; });
     file.tags.push_back({test::FlvTag::kVideo, 20, "\x57" + std::string(15'000'000, 0)});
     file.tags.push_back(file.tags[1]);
     file.tags.back().timeMs = 30;
@@ -101,7 +106,8 @@ TEST_F(LongPlay, ThreadsAndDescriptorsStayLevelThroughAllTroubles) {
         [&] { origin.sendGarbage(); },
         [&] {
             isSmall = !isSmall;
-            player->switchResolution(isSmall ? OrvaneResolutionSD : OrvaneResolutionHD, OrvaneResolutionSwitchMethodReplay);
+            player->switchResolution(isSmall ? OrvaneResolutionSD : OrvaneResolutionHD,
+                                     OrvaneResolutionSwitchMethodReplay);
         },
         [&] {
             player->stop();
