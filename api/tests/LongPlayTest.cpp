@@ -79,17 +79,17 @@ TEST_F(LongPlay, CountsBytesBeyond32Bits) {
     std::future<int64_t> bytes = stopEvent->bytes.get_future();
     player->setObserver(stopEvent);
 
-    // A key frame, and 15 MB that the player passes over, fifty times a second.
+    // Key frames, and a gigabyte a second that the player passes over.
     test::FlvFile file = test::FlvFile::parse(test::readFile(TEST_MEDIA_DIR "/h264_aac.flv"));
     std::erase_if(file.tags,
                   [](const test::FlvTag& tag) { return tag.type != tag.kVideo || tag.timeMs > 0; });
-    file.tags.push_back({test::FlvTag::kVideo, 20, "\x57" + std::string(15'000'000, 0)});
-    file.tags.push_back(file.tags[1]);
-    file.tags.back().timeMs = 30;
+    const test::FlvTag keyFrame = file.tags[1];
+    file.tags.insert(file.tags.end(), 400, {test::FlvTag::kScript, 0, std::string(100'000, 0)});
+    file.tags.push_back({keyFrame.type, 20, keyFrame.body});
     origin.addFile("heavy.flv", file.bytes());
     play(origin.url("/live/heavy.flv"));
 
-    constexpr int64_t kBorder = int64_t{1} << 32, kOnTheirWay = 100'000'000;
+    constexpr int64_t kBorder = int64_t{1} << 32, kOnTheirWay = 300'000'000;
     for (const int64_t quarter : {1, 2, 3, 4})
         ASSERT_TRUE(eventually([&] { return origin.bodyBytesSent() > kBorder / 4 * quarter + kOnTheirWay; }));
     player->stop();
