@@ -106,7 +106,9 @@ int vvrix_decoder::choose_lanes(const vvrix_frame_context& frame, int* result) {
         return 1;
     }
     const vvrix_slice& slice = frame.slices.front();
-    if (frame.entry_points.empty() || (mParam.wpp_mode != kWppAlways && slice.sh_slice_type != VVRIX_SLICE_I))
+    const int rows = frame.geometry.pic_height_in_ctbs;
+    if (rows == 1 || std::ssize(frame.entry_points) != rows - 1 ||
+        (mParam.wpp_mode != kWppAlways && slice.sh_slice_type != VVRIX_SLICE_I))
         return 1;
     if (frame.entry_points.back() >= slice.data_size) {
         *result |= vvrix_fault(kTag, "bitstream entry is invalid\n");
@@ -116,7 +118,7 @@ int vvrix_decoder::choose_lanes(const vvrix_frame_context& frame, int* result) {
         vvrix_log(kTag, VVRIX_LOG_INFO, "disable WPP decoding for the following frames\n");
         mParam.wpp_mode = kWppOff;
     }
-    return std::min<int>(mParam.threads - mParam.thread_reduce, frame.entry_points.size() + 1);
+    return std::min(mParam.threads - mParam.thread_reduce, rows);
 }
 
 int vvrix_decoder::retire_oldest() {

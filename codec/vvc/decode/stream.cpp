@@ -190,6 +190,7 @@ int vvrix_stream::place_picture(const vvrix_nal_header& nal) {
         mCourse.irap_poc = mUnit.poc;
         mCourse.recovery_poc = nal.type == VVRIX_NAL_GDR ? poc + ph.ph_recovery_poc_cnt : INT64_MIN;
     }
+    if (nal.type == VVRIX_NAL_CRA) mCourse.recovery_poc = INT64_MIN;
     mUnit.starts_sequence = starts_sequence;
     const bool is_leading = nal.type == VVRIX_NAL_RASL || nal.type == VVRIX_NAL_RADL;
     if (starts_sequence || (nal.temporal_id == 0 && !is_leading && !ph.ph_non_ref_pic_flag))

@@ -90,23 +90,81 @@ INLINE __m128i classify_blocks(vec straight, vec diagonal, int activity_scale) {
     return _mm_packus_epi16(packed, packed);
 }
 
-// --- The diamond filters, on 32 samples of a line
+// --- The diamond filters, on lines of 32 samples
+//
+// Unpacking bytes makes two vectors of 16 results: half 0 has the first eight samples of either 16, half 1
+// the rest. Weights have a tap's coefficient in both bytes of a result's lane, and its clipping value in a
+// byte for each sample.
 
-// Unpacking bytes makes two vectors of 16 results: 0 for the first eight samples of each half, 1 for the
-// rest.
-template <int kTaps>
-struct weights {
-    vec coeff[kTaps][2];  // in both bytes of a lane
-    vec centre[2];
-    vec clip[kTaps];  // a byte for each sample
+class luma_weights {
+public:
+    static constexpr auto& kTaps = vvrix_alf_luma_taps;
+
+    // For eight blocks.
+    INLINE luma_weights(const vvrix_alf_luma_filters& set, const uint8_t* classes, bool is_clipped) {
+        transpose([&](int block) { return set.by_class[classes[block]].coeff; }, mCoeffs);
+        if (is_clipped) transpose([&](int block) { return set.by_class[classes[block]].clip; }, mClips);
+    }
+
+    INLINE vec coeff(int k, int half) const { return spread(mCoeffs[k / 4], half, k % 4 * kEachByte); }
+    INLINE vec centre(int half) const { return spread(mCoeffs[3], half, kEachHighByte); }
+    INLINE vec clip(int k) const {
+        const vec firsts = both_halves(_mm_setr_epi8(0, 0, 0, 0, 4, 4, 4, 4, 8, 8, 8, 8, 12, 12, 12, 12));
+        return _mm256_shuffle_epi8(mClips[k / 4], firsts | bytes(k % 4));
+    }
+
+private:
+    static constexpr int64_t kEachByte = 0x0101010101010101, kEachHighByte = 0x0100010001000100;
+
+    // Of 16 bytes for each block, groups[g] gets the bytes 4 * g to 4 * g + 3, in the blocks' order.
+    template <typename Bytes>
+    INLINE static void transpose(Bytes bytes_of_block, vec* groups) {
+        vec blocks[4];
+        for (int i = 0; i < 4; ++i) blocks[i] = load_halves(bytes_of_block(i), bytes_of_block(4 + i));
+        const vec low[2] = {_mm256_unpacklo_epi32(blocks[0], blocks[1]),
+                            _mm256_unpacklo_epi32(blocks[2], blocks[3])};
+        const vec high[2] = {_mm256_unpackhi_epi32(blocks[0], blocks[1]),
+                             _mm256_unpackhi_epi32(blocks[2], blocks[3])};
+        groups[0] = _mm256_unpacklo_epi64(low[0], low[1]);
+        groups[1] = _mm256_unpackhi_epi64(low[0], low[1]);
+        groups[2] = _mm256_unpacklo_epi64(high[0], high[1]);
+        groups[3] = _mm256_unpackhi_epi64(high[0], high[1]);
+    }
+
+    // Eight bytes from each of two neighbouring blocks.
+    INLINE static vec spread(vec group, int half, int64_t indices) {
+        const int64_t first = indices + 8 * half * kEachByte, second = first + 4 * kEachByte;
+        return _mm256_shuffle_epi8(group, _mm256_setr_epi64x(first, second, first, second));
+    }
+
+    vec mCoeffs[4], mClips[4];
 };
 
-// Whether no two samples that the filter reads for 32 columns differ by more than the range.
-INLINE bool is_within_range(const uint8_t* src, int height, int range) {
+class chroma_weights {
+public:
+    static constexpr auto& kTaps = vvrix_alf_chroma_taps;
+
+    INLINE explicit chroma_weights(const vvrix_alf_filter& filter) : mCentre(words(filter.centre)) {
+        for (int k = 0; k < VVRIX_ALF_CHROMA_TAPS; ++k) {
+            mCoeffs[k] = bytes(filter.coeff[k]);
+            mClips[k] = bytes(filter.clip[k]);
+        }
+    }
+
+    INLINE vec coeff(int k, int) const { return mCoeffs[k]; }
+    INLINE vec centre(int) const { return mCentre; }
+    INLINE vec clip(int k) const { return mClips[k]; }
+
+private:
+    vec mCentre, mCoeffs[VVRIX_ALF_CHROMA_TAPS], mClips[VVRIX_ALF_CHROMA_TAPS];
+};
+
+// Whether no two samples that the filter reads for 32 columns of 4 lines differ by more than the range.
+INLINE bool is_within_range(const uint8_t* src, int range) {
     constexpr int kReach = 3;
     if (range >= 255 || range < 0) return range >= 0;
     vec high = zero(), low = words(-1);
-    for (int y = -kReach; y < height + kReach; ++y) {
+    for (int y = -kReach; y < 4 + kReach; ++y) {
         const vec left = load(src + y * kStride - kReach), right = load(src + y * kStride + kReach);
         high = _mm256_max_epu8(high, _mm256_max_epu8(left, right));
         low = _mm256_min_epu8(low, _mm256_min_epu8(left, right));
@@ -116,138 +174,141 @@ INLINE bool is_within_range(const uint8_t* src, int height, int range) {
     return is_zero(_mm256_subs_epu8(high, _mm256_adds_epu8(_mm256_broadcastb_epi8(least), bytes(range))));
 }
 
-// The sum wraps around in 16 bits. Where it might not fit, a second one of the terms' upper parts tells the
-// rest.
-template <int kTaps, bool kClipped, bool kNarrow>
-INLINE vec filter_line(const uint8_t* src, int reach, const weights<kTaps>& w) {
-    constexpr const vvrix_alf_tap* taps =
-        kTaps == VVRIX_ALF_LUMA_TAPS ? vvrix_alf_luma_taps : vvrix_alf_chroma_taps;
-    const vec samples = load(src);
-    const vec centre[2] = {_mm256_unpacklo_epi8(samples, zero()), _mm256_unpackhi_epi8(samples, zero())};
-    vec sum[2], coarse[2] = {zero(), zero()};
-    for (int i = 0; i < 2; ++i) sum[i] = kNarrow ? multiply(centre[i], w.centre[i]) : zero();
-#pragma GCC unroll 12
-    for (int k = 0; k < kTaps; ++k) {
-        const intptr_t offset = taps[k].dx - (taps[k].dy < reach ? taps[k].dy : reach) * kStride;
-        vec a = load(src + offset), b = load(src - offset);
-        if (kClipped) {
-            const vec low = _mm256_subs_epu8(samples, w.clip[k]), high = _mm256_adds_epu8(samples, w.clip[k]);
-            a = _mm256_min_epu8(_mm256_max_epu8(a, low), high);
-            b = _mm256_min_epu8(_mm256_max_epu8(b, low), high);
-        }
-        const vec pairs[2] = {_mm256_unpacklo_epi8(a, b), _mm256_unpackhi_epi8(a, b)};
-        for (int i = 0; i < 2; ++i) {
-            if (kNarrow) {
-                sum[i] = add(sum[i], _mm256_maddubs_epi16(pairs[i], w.coeff[k][i]));
-            } else {
-                const vec difference = sub(_mm256_maddubs_epi16(pairs[i], bytes(1)), twice(centre[i]));
-                sum[i] = add(sum[i], multiply(difference, shift_right(w.coeff[k][i], 8)));
-                coarse[i] = add(coarse[i],
-                                _mm256_mulhi_epi16(twice(difference), _mm256_slli_epi16(w.coeff[k][i], 8)));
-            }
-        }
-    }
-    for (int i = 0; i < 2; ++i) {
-        if (kNarrow) {
-            sum[i] = rounded_shift(sum[i], reach == 0 ? 10 : 7);
-        } else {
-            const vec rest = sub(sum[i], _mm256_slli_epi16(coarse[i], 7));
-            sum[i] = reach == 0 ? rounded_shift(add(coarse[i], shift_right(rest, 7)), 3)
-                                : add(coarse[i], rounded_shift(rest, 7));
-        }
-    }
-    return _mm256_packus_epi16(add(centre[0], sum[0]), add(centre[1], sum[1]));
+// Has the value computed here and kept in a register. Left to itself, the compiler regroups the long sums and
+// loads samples twice, which takes three times the loads.
+INLINE vec pinned(vec v) {
+    asm volatile("" : "+x"(v));
+    return v;
 }
 
-// The lines from y on of the 32 columns from x on.
-template <int kTaps, bool kClipped, bool kNarrow>
-INLINE void filter_lines(const vvrix_alf_area& area, int x, int y, int count, const weights<kTaps>& w) {
-    constexpr int kFullReach = kTaps == VVRIX_ALF_LUMA_TAPS ? 3 : 2;
-    const uint8_t* src = area.src + y * kStride + x;
-    uint8_t* dst = area.dst + y * area.dst_stride + x;
-#pragma GCC unroll 1
-    for (const int end = y + count; y < end; ++y, src += kStride, dst += area.dst_stride) {
-        const int reach = vvrix_alf_reach(area, y, kFullReach);
-        const vec filtered = reach == kFullReach ? filter_line<kTaps, kClipped, kNarrow>(src, kFullReach, w)
-                                                 : filter_line<kTaps, kClipped, kNarrow>(src, reach, w);
-        if (x + 16 < area.width)
-            store(dst, filtered);
-        else
-            store_half(dst, low_half(filtered));
-    }
+INLINE vec interleave(vec a, vec b, int half) {
+    return half ? _mm256_unpackhi_epi8(a, b) : _mm256_unpacklo_epi8(a, b);
 }
 
-template <int kTaps, bool kClipped>
-INLINE void filter_tile(const vvrix_alf_area& area, int x, int y, int height, const weights<kTaps>& w,
-                        int narrow_range) {
-    if (is_within_range(area.src + y * kStride + x, height, narrow_range))
-        filter_lines<kTaps, kClipped, true>(area, x, y, height, w);
-    else
-        filter_lines<kTaps, kClipped, false>(area, x, y, height, w);
-}
+struct tap_samples {
+    vec a, b;
+};
 
-// Of the filters of eight blocks, 16 bytes each: groups[g] gets their bytes 4 * g to 4 * g + 3, in the
-// blocks' order.
-template <typename Bytes>
-INLINE void transpose_filters(Bytes bytes_of_block, vec* groups) {
-    vec blocks[4];
-    for (int i = 0; i < 4; ++i) blocks[i] = load_halves(bytes_of_block(i), bytes_of_block(4 + i));
-    const vec low[2] = {_mm256_unpacklo_epi32(blocks[0], blocks[1]),
-                        _mm256_unpacklo_epi32(blocks[2], blocks[3])};
-    const vec high[2] = {_mm256_unpackhi_epi32(blocks[0], blocks[1]),
-                         _mm256_unpackhi_epi32(blocks[2], blocks[3])};
-    groups[0] = _mm256_unpacklo_epi64(low[0], low[1]);
-    groups[1] = _mm256_unpackhi_epi64(low[0], low[1]);
-    groups[2] = _mm256_unpacklo_epi64(high[0], high[1]);
-    groups[3] = _mm256_unpackhi_epi64(high[0], high[1]);
-}
-
-template <bool kClipped>
-INLINE void gather_weights(const vvrix_alf_luma_filters& set, const uint8_t* classes,
-                           weights<VVRIX_ALF_LUMA_TAPS>* w) {
-    constexpr int64_t kEachByte = 0x0101010101010101, kEachHighByte = 0x0100010001000100;
-    // Eight bytes from each of two neighbouring blocks.
-    const auto spread = [](vec group, int half, int64_t indices) {
-        const int64_t first = indices + 8 * half * kEachByte, second = first + 4 * kEachByte;
-        return _mm256_shuffle_epi8(group, _mm256_setr_epi64x(first, second, first, second));
+template <bool kClipped, typename Weights>
+INLINE tap_samples load_tap(const uint8_t* src, int k, int reach, const Weights& w) {
+    const intptr_t offset = w.kTaps[k].dx - (w.kTaps[k].dy < reach ? w.kTaps[k].dy : reach) * kStride;
+    if (!kClipped) return {pinned(load(src + offset)), pinned(load(src - offset))};
+    const vec low = _mm256_subs_epu8(load(src), w.clip(k)), high = _mm256_adds_epu8(load(src), w.clip(k));
+    const auto clipped = [&](const uint8_t* at) {
+        return _mm256_min_epu8(_mm256_max_epu8(low, load(at)), high);
     };
-    vec groups[4];
-    transpose_filters([&](int block) { return set.by_class[classes[block]].coeff; }, groups);
-#pragma GCC unroll 2
-    for (int half = 0; half < 2; ++half) {
-        for (int k = 0; k < VVRIX_ALF_LUMA_TAPS; ++k)
-            w->coeff[k][half] = spread(groups[k / 4], half, k % 4 * kEachByte);
-        w->centre[half] = spread(groups[3], half, kEachHighByte);
-    }
-    if (!kClipped) return;
-    transpose_filters([&](int block) { return set.by_class[classes[block]].clip; }, groups);
-    const vec firsts = both_halves(_mm_setr_epi8(0, 0, 0, 0, 4, 4, 4, 4, 8, 8, 8, 8, 12, 12, 12, 12));
-    for (int k = 0; k < VVRIX_ALF_LUMA_TAPS; ++k)
-        w->clip[k] = _mm256_shuffle_epi8(groups[k / 4], firsts | bytes(k % 4));
+    return {clipped(src + offset), clipped(src - offset)};
 }
 
-// The area is a copy, which the stores can't touch.
-template <bool kClipped>
-void filter_luma(const vvrix_alf_area area, const vvrix_alf_classes& classes,
-                 const vvrix_alf_luma_filters& set) {
-    weights<VVRIX_ALF_LUMA_TAPS> w;
-    for (int y = 0; y < area.height; y += 4)
-        for (int x = 0; x < area.width; x += 32) {
-            gather_weights<kClipped>(set, &classes[y / 4][x / 4], &w);
-            filter_tile<VVRIX_ALF_LUMA_TAPS, kClipped>(area, x, y, 4, w, set.traits.narrow_range);
+// Where the sums fit 16 bits; on the way they may wrap around.
+template <bool kClipped, int kLines, typename Weights>
+INLINE void filter_narrow(const uint8_t* src, int reach, const Weights& w, vec* filtered) {
+    const auto centre = [&](int line, int half) {
+        return interleave(load(src + line * kStride), zero(), half);
+    };
+    vec sum[kLines][2];
+    for (int line = 0; line < kLines; ++line)
+        for (int half = 0; half < 2; ++half) sum[line][half] = multiply(centre(line, half), w.centre(half));
+#pragma GCC unroll 12
+    for (size_t k = 0; k < sizeof(w.kTaps) / sizeof(w.kTaps[0]); ++k) {
+        const vec coeff[2] = {pinned(w.coeff(k, 0)), pinned(w.coeff(k, 1))};
+#pragma GCC unroll 4
+        for (int line = 0; line < kLines; ++line) {
+            const tap_samples tap = load_tap<kClipped>(src + line * kStride, k, reach, w);
+            for (int half = 0; half < 2; ++half)
+                sum[line][half] = pinned(
+                    add(sum[line][half], _mm256_maddubs_epi16(interleave(tap.a, tap.b, half), coeff[half])));
         }
+    }
+    asm volatile("" ::: "memory");  // the centres are cheaper to load again than to keep
+    const auto result = [&](int line, int half) {
+        return add(centre(line, half), rounded_shift(sum[line][half], reach == 0 ? 10 : 7));
+    };
+    for (int line = 0; line < kLines; ++line)
+        filtered[line] = _mm256_packus_epi16(result(line, 0), result(line, 1));
+}
+
+// For any filter: a second sum, of the terms without their last 7 bits, tells what the first has lost.
+template <bool kClipped, typename Weights>
+INLINE vec filter_wide(const uint8_t* src, int reach, const Weights& w) {
+    vec result[2];
+    for (int half = 0; half < 2; ++half) {
+        const vec centre = interleave(load(src), zero(), half);
+        vec sum = zero(), coarse = zero();
+#pragma GCC unroll 12
+        for (size_t k = 0; k < sizeof(w.kTaps) / sizeof(w.kTaps[0]); ++k) {
+            const tap_samples tap = load_tap<kClipped>(src, k, reach, w);
+            const vec difference =
+                sub(_mm256_maddubs_epi16(interleave(tap.a, tap.b, half), bytes(1)), twice(centre));
+            sum = pinned(add(sum, multiply(difference, shift_right(w.coeff(k, half), 8))));
+            coarse = pinned(
+                add(coarse, _mm256_mulhi_epi16(twice(difference), _mm256_slli_epi16(w.coeff(k, half), 8))));
+        }
+        const vec rest = sub(sum, _mm256_slli_epi16(coarse, 7));
+        result[half] = add(centre, reach == 0 ? rounded_shift(add(coarse, shift_right(rest, 7)), 3)
+                                              : add(coarse, rounded_shift(rest, 7)));
+    }
+    return _mm256_packus_epi16(result[0], result[1]);
+}
+
+INLINE void store_line(const vvrix_alf_area& area, int x, int y, vec filtered) {
+    uint8_t* const dst = area.dst + y * area.dst_stride + x;
+    if (x + 16 < area.width)
+        store(dst, filtered);
+    else
+        store_half(dst, low_half(filtered));
+}
+
+// Near a virtual boundary, or with large sums.
+template <bool kClipped, typename Weights>
+__attribute__((noinline)) void filter_line_by_line(const vvrix_alf_area& area, int x, int top, bool is_narrow,
+                                                   const Weights w) {
+    for (int y = top; y < top + 4 && y < area.height; ++y) {
+        const uint8_t* const src = area.src + y * kStride + x;
+        const int reach = vvrix_alf_reach(area, y, w.kTaps[0].dy);
+        vec filtered;
+        if (is_narrow)
+            filter_narrow<kClipped, 1>(src, reach, w, &filtered);
+        else
+            filtered = filter_wide<kClipped>(src, reach, w);
+        store_line(area, x, y, filtered);
+    }
+}
+
+// weights_at(x, y) gives those for 32 columns of 4 lines.
+template <bool kClipped, typename WeightsAt>
+INLINE void filter_area(const vvrix_alf_area& given, int narrow_range, WeightsAt weights_at) {
+    const vvrix_alf_area area = given;  // which the stores can't touch
+    for (int y = 0; y < area.height; y += 4) {
+        const bool is_plain =
+            !(area.has_boundary_above && y == 0) && y + 4 + area.has_boundary_below <= area.height;
+        for (int x = 0; x < area.width; x += 32) {
+            const uint8_t* const src = area.src + y * kStride + x;
+            const bool is_narrow = is_within_range(src, narrow_range);
+            const auto& w = weights_at(x, y);
+            if (!is_plain || !is_narrow) {
+                filter_line_by_line<kClipped>(given, x, y, is_narrow, w);
+                continue;
+            }
+            vec filtered[4];
+            filter_narrow<kClipped, 4>(src, w.kTaps[0].dy, w, filtered);
+            for (int line = 0; line < 4; ++line) store_line(area, x, y + line, filtered[line]);
+        }
+    }
 }
 
 template <bool kClipped>
-void filter_chroma(const vvrix_alf_area area, const vvrix_alf_chroma_filter& chroma) {
-    weights<VVRIX_ALF_CHROMA_TAPS> w;
-    for (int k = 0; k < VVRIX_ALF_CHROMA_TAPS; ++k) {
-        w.coeff[k][0] = w.coeff[k][1] = bytes(chroma.filter.coeff[k]);
-        w.clip[k] = bytes(chroma.filter.clip[k]);
-    }
-    w.centre[0] = w.centre[1] = words(chroma.filter.centre);
-    for (int x = 0; x < area.width; x += 32)
-        filter_tile<VVRIX_ALF_CHROMA_TAPS, kClipped>(area, x, 0, area.height, w, chroma.traits.narrow_range);
+void filter_luma(const vvrix_alf_area& area, const vvrix_alf_classes& classes,
+                 const vvrix_alf_luma_filters& set) {
+    filter_area<kClipped>(area, set.traits.narrow_range,
+                          [&](int x, int y) { return luma_weights(set, &classes[y / 4][x / 4], kClipped); });
+}
+
+template <bool kClipped>
+void filter_chroma(const vvrix_alf_area& area, const vvrix_alf_chroma_filter& chroma) {
+    const chroma_weights w(chroma.filter);
+    filter_area<kClipped>(
+        area, chroma.traits.narrow_range, [&](int, int) -> auto& { return w; });
 }
 
 // Two taps of the cross-component filter. Their sum fits 16 bits, that of more may not.
