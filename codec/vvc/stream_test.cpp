@@ -29,6 +29,13 @@ std::vector<test_stream> test_streams() {
     return streams;
 }
 
+// The sanitizers slow decoding down up to a hundred times, so with them most streams are decoded in one way only.
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+constexpr bool kIsSanitized = true;
+#else
+constexpr bool kIsSanitized = false;
+#endif
+
 class VvcStream : public testing::TestWithParam<test_stream> {};
 
 TEST_P(VvcStream, ComesOutAsListed) {
@@ -42,8 +49,11 @@ TEST_P(VvcStream, ComesOutAsListed) {
         {"one picture at a time, asynchronous", {.wpp_threads = 4, .async = true}},
     };
     const test_stream& listed = GetParam();
+    const bool is_long = listed.name.starts_with("4");
+    if (is_long && kIsSanitized) GTEST_SKIP();
+    const bool takes_all_ways = kIsSanitized ? listed.name.starts_with("06") || listed.name.starts_with("132") : !is_long;
     const byte_string stream = read_test_file(listed.name + ".vvc");
-    for (const auto& c : cases) {
+    for (const auto& c : std::span(cases).first(takes_all_ways ? std::size(cases) : 1)) {
         SCOPED_TRACE(c.name);
         log_capture log;
         com::zq::plinthkit::Md5 md5;
@@ -61,8 +71,6 @@ TEST_P(VvcStream, ComesOutAsListed) {
             EXPECT_THAT(log.text(), testing::HasSubstr(listed.md5_or_message));
         else
             EXPECT_EQ(md5.hexDigest(), listed.md5_or_message);
-        const bool is_long = listed.name.starts_with("4");
-        if (is_long) break;
     }
 }
 
