@@ -12,16 +12,18 @@ namespace platform {
 namespace {
 
 thread_local int ignoringScopes = 0;
+thread_local unsigned errorCount = 0;
 std::atomic<XErrorHandler> hostHandler{nullptr};
 
 int onError(Display* display, XErrorEvent* error) {
+    ++errorCount;
     const XErrorHandler host = hostHandler;
     return ignoringScopes > 0 || !host ? 0 : host(display, error);
 }
 
 }  // namespace
 
-IgnoreX11Errors::IgnoreX11Errors() {
+IgnoreX11Errors::IgnoreX11Errors() : mErrorsBefore(errorCount) {
     static std::once_flag installed;
     std::call_once(installed, [] { hostHandler = XSetErrorHandler(onError); });
     ++ignoringScopes;
@@ -29,15 +31,16 @@ IgnoreX11Errors::IgnoreX11Errors() {
 
 IgnoreX11Errors::~IgnoreX11Errors() { --ignoringScopes; }
 
-X11Window::X11Window(void* handle) {
+bool IgnoreX11Errors::occurred() const { return errorCount != mErrorsBefore; }
+
+X11Window::X11Window(void* handle) : mId(reinterpret_cast<uintptr_t>(handle)) {
     if (!handle) return;
     const IgnoreX11Errors ignore;
     mDisplay = XOpenDisplay(nullptr);
     if (!mDisplay) return;
-    const auto window = static_cast<Window>(reinterpret_cast<uintptr_t>(handle));
-    XSelectInput(mDisplay, window, ExposureMask | StructureNotifyMask);
+    XSelectInput(mDisplay, mId, ExposureMask | StructureNotifyMask);
     XWindowAttributes attributes;
-    mExists = XGetWindowAttributes(mDisplay, window, &attributes) != 0;
+    mExists = XGetWindowAttributes(mDisplay, mId, &attributes) != 0;
     if (mExists) mSize = {attributes.width, attributes.height};
 }
 

@@ -13,6 +13,11 @@ public:
     ~IgnoreX11Errors();
     IgnoreX11Errors(const IgnoreX11Errors&) = delete;
     IgnoreX11Errors& operator=(const IgnoreX11Errors&) = delete;
+
+    bool occurred() const;  // since it was made
+
+private:
+    const unsigned mErrorsBefore;
 };
 
 // Has a connection of its own, so it takes none of the host's events. Belongs to one thread.
@@ -33,8 +38,11 @@ public:
 
     bool exists() const { return mExists; }  // false without a display, too
     Size size() const { return mSize; }
+    _XDisplay* display() const { return mDisplay; }
+    unsigned long id() const { return mId; }
 
 private:
+    const unsigned long mId;
     _XDisplay* mDisplay = nullptr;
     bool mExists = false;
     Size mSize;

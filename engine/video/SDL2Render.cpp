@@ -2,6 +2,7 @@
 
 #include <SDL.h>
 
+#include <cstdlib>
 #include <optional>
 #include <string_view>
 
@@ -21,23 +22,14 @@ struct SdlCall {
 };
 
 bool usesGraphicsCard() {
-    const char* driver = SDL_GetHint(SDL_HINT_RENDER_DRIVER);
+    const char* driver = std::getenv(SDL_HINT_RENDER_DRIVER);
     return driver ? std::string_view(driver) != "software" : platform::hasGraphicsCard();
 }
 
-AVPixelFormat pixelFormatOf(const SDL_Surface& surface) {
-    switch (surface.format->format) {
-        case SDL_PIXELFORMAT_XRGB8888:
-        case SDL_PIXELFORMAT_ARGB8888:
-            return AV_PIX_FMT_RGB32;
-        case SDL_PIXELFORMAT_XBGR8888:
-        case SDL_PIXELFORMAT_ABGR8888:
-            return AV_PIX_FMT_BGR32;
-        case SDL_PIXELFORMAT_RGB565:
-            return AV_PIX_FMT_RGB565;
-        default:
-            return AV_PIX_FMT_NONE;
-    }
+AVPixelFormat pixelFormatOf(const platform::X11Canvas& canvas) {
+    using enum platform::X11Canvas::Format;
+    if (canvas.format() == kRgb565) return AV_PIX_FMT_RGB565;
+    return canvas.format() == kXrgb8888 ? AV_PIX_FMT_RGB32 : AV_PIX_FMT_BGR32;
 }
 
 // None when SDL can't take the planes as they are.
@@ -60,39 +52,41 @@ void SDL2Render::warmUp() {
 
 bool SDL2Render::open() {
     if (!mHostWindow.exists() || attach()) return true;
-    AV_LOG(4, this, "unable to draw into the window: %s", SDL_GetError());
+    AV_LOG(4, this, "unable to draw into the window");
     return !platform::X11Window(mHandle).exists();
 }
 
 bool SDL2Render::attach() {
+    mAttachedSize = mHostWindow.size();
+    if (usesGraphicsCard() && attachRenderer()) return true;
+    detach();
+    mCanvas = platform::X11Canvas::create(mHostWindow);
+    return mCanvas != nullptr;
+}
+
+bool SDL2Render::attachRenderer() {
     const auto startUp = platform::lockSdl();
     const SdlCall call;
-    mAttachedSize = mHostWindow.size();
-    if (!platform::startSdlVideo()) return false;
-    const bool accelerated = usesGraphicsCard();
-    SDL_SetHint(SDL_HINT_VIDEO_FOREIGN_WINDOW_OPENGL, accelerated ? "1" : "0");
-    mWindow = SDL_CreateWindowFrom(mHandle);
+    if (platform::startSdlVideo()) {
+        SDL_SetHint(SDL_HINT_VIDEO_FOREIGN_WINDOW_OPENGL, "1");
+        mWindow = SDL_CreateWindowFrom(mHandle);
+    }
     // Without vsync: all players of the process would wait for it, under the one lock.
-    if (mWindow && accelerated) mRenderer = SDL_CreateRenderer(mWindow, -1, SDL_RENDERER_ACCELERATED);
-    if (mRenderer) return true;
-
-    SDL_SetHint(SDL_HINT_VIDEO_FOREIGN_WINDOW_OPENGL, "0");
-    SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");
-    if (!mWindow) mWindow = SDL_CreateWindowFrom(mHandle);
-    if (mWindow) mSurface = SDL_GetWindowSurface(mWindow);
-    return mSurface != nullptr;
+    if (mWindow) mRenderer = SDL_CreateRenderer(mWindow, -1, SDL_RENDERER_ACCELERATED);
+    if (!mRenderer) AV_LOG(2, this, "unable to init SDL video: %s", SDL_GetError());
+    return mRenderer != nullptr;
 }
 
 void SDL2Render::detach() {
+    mCanvas.reset();
+    mPlace = {};
     if (!mWindow) return;
     const SdlCall call;
     if (mRenderer) SDL_DestroyRenderer(mRenderer);  // with its texture
     SDL_DestroyWindow(mWindow);                     // the host's window stays
     mWindow = nullptr;
-    mSurface = nullptr;
     mRenderer = nullptr;
     mTexture = nullptr;
-    mPlace = {};
 }
 
 void SDL2Render::prepare(const AVFrame& picture) {
@@ -103,22 +97,14 @@ void SDL2Render::prepare(const AVFrame& picture) {
         detach();
         attach();
     }
-    if (mRenderer) {
-        mPlace = fitInto(picture, mAttachedSize.width, mAttachedSize.height);
+    const Rect place = fitInto(picture, mAttachedSize.width, mAttachedSize.height);
+    if (std::exchange(mPlace, place) != place && mCanvas) mCanvas->clear();
+    if (mCanvas) {
+        mPrepared = mConverter.convertInto(picture, {pixelFormatOf(*mCanvas), place.width, place.height},
+                                           mCanvas->pixelAt(place.x, place.y), mCanvas->stride());
+    } else if (mRenderer) {
         mPrepared = prepareTexture(picture);
-    } else if (mSurface) {
-        mPrepared = prepareSurface(picture, fitInto(picture, mSurface->w, mSurface->h));
     }
-}
-
-// Takes no lock, so the players of a process convert side by side.
-bool SDL2Render::prepareSurface(const AVFrame& picture, const Rect& place) {
-    if (std::exchange(mPlace, place) != place)
-        SDL_FillRect(mSurface, nullptr, SDL_MapRGB(mSurface->format, 0, 0, 0));
-    uint8_t* corner = static_cast<uint8_t*>(mSurface->pixels) + place.y * mSurface->pitch +
-                      place.x * mSurface->format->BytesPerPixel;
-    return mConverter.convertInto(picture, {pixelFormatOf(*mSurface), place.width, place.height}, corner,
-                                  mSurface->pitch);
 }
 
 bool SDL2Render::prepareTexture(const AVFrame& picture) {
@@ -146,11 +132,8 @@ bool SDL2Render::prepareTexture(const AVFrame& picture) {
 
 void SDL2Render::present() {
     if (!mPrepared) return;
+    if (mCanvas) return mCanvas->present();
     const SdlCall call;
-    if (mSurface) {
-        SDL_UpdateWindowSurface(mWindow);
-        return;
-    }
     // The mode is the process's, and another player may have set it since.
     SDL_SetYUVConversionMode(static_cast<SDL_YUV_CONVERSION_MODE>(mTextureFormat.conversion));
     const SDL_Rect place{mPlace.x, mPlace.y, mPlace.width, mPlace.height};

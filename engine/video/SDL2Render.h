@@ -3,18 +3,18 @@
 
 #include "engine/video/AVRender.h"
 #include "engine/video/PictureConverter.h"
-#include "platform/x11_window.h"
+#include "platform/x11_canvas.h"
 
 struct SDL_Renderer;
-struct SDL_Surface;
 struct SDL_Texture;
 struct SDL_Window;
 
 namespace com::zq::qxm::player {
 
-// A graphics card converts and scales the picture itself. Without one, OpenGL would be emulated at several
-// times the cost, so the picture is then converted straight into the memory that is shared with the X server.
-// SDL_RENDER_DRIVER in the environment overrides the choice.
+// Through SDL a graphics card converts and scales the picture. Without one, OpenGL would be emulated at
+// several times the cost, and SDL's own software path makes all players of a process queue for one
+// connection; the picture is then converted straight into a canvas. SDL_RENDER_DRIVER in the environment
+// overrides the choice.
 class SDL2Render final : public AVRender {
 public:
     explicit SDL2Render(void* handle) : mHandle(handle), mHostWindow(handle) {}
@@ -37,8 +37,8 @@ private:
     };
 
     bool attach();
+    bool attachRenderer();
     void detach();
-    bool prepareSurface(const AVFrame& picture, const Rect& place);
     bool prepareTexture(const AVFrame& picture);
 
     void* const mHandle;
@@ -48,8 +48,8 @@ private:
     Rect mPlace;
     bool mPrepared = false;
 
+    std::unique_ptr<platform::X11Canvas> mCanvas;  // or the members below
     SDL_Window* mWindow = nullptr;
-    SDL_Surface* mSurface = nullptr;  // the window's; or the two below
     SDL_Renderer* mRenderer = nullptr;
     SDL_Texture* mTexture = nullptr;
     TextureFormat mTextureFormat;

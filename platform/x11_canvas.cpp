@@ -1,0 +1,122 @@
+#include "platform/x11_canvas.h"
+
+#include <X11/Xlib.h>
+#include <X11/Xutil.h>
+#include <X11/extensions/XShm.h>
+#include <sys/shm.h>
+
+#include <algorithm>
+#include <bit>
+#include <cstdlib>
+
+namespace platform {
+
+namespace {
+
+constexpr int kOwnerOnly = 0600;
+constexpr int kRowPaddingBits = 32;
+constexpr uint32_t kOpaqueBlack = 0xFF000000;
+
+class Canvas final : public X11Canvas {
+public:
+    Canvas(Display* display, Window window) : mDisplay(display), mWindow(window) {}
+    ~Canvas() override {
+        const IgnoreX11Errors ignore;
+        if (mContext) XFreeGC(mDisplay, mContext);
+        freeImage();
+    }
+
+    bool open(X11Window::Size size) {
+        const IgnoreX11Errors ignore;
+        XWindowAttributes window;
+        if (!XGetWindowAttributes(mDisplay, mWindow, &window)) return false;
+        if (!shareImage(window, size)) {
+            freeImage();
+            mImage = XCreateImage(mDisplay, window.visual, window.depth, ZPixmap, 0, nullptr, size.width,
+                                  size.height, kRowPaddingBits, 0);
+            if (!mImage) return false;
+            mImage->byte_order = std::endian::native == std::endian::little ? LSBFirst : MSBFirst;
+            mImage->data = static_cast<char*>(std::malloc(byteCount()));
+        }
+        if (!mImage->data || format() == Format::kUnknown) return false;
+        mContext = XCreateGC(mDisplay, mWindow, 0, nullptr);
+        return true;
+    }
+
+    Format format() const override {
+        if (mImage->bits_per_pixel == 32 && mImage->red_mask == 0xFF0000) return Format::kXrgb8888;
+        if (mImage->bits_per_pixel == 32 && mImage->red_mask == 0xFF) return Format::kXbgr8888;
+        return mImage->bits_per_pixel == 16 && mImage->red_mask == 0xF800 ? Format::kRgb565
+                                                                          : Format::kUnknown;
+    }
+    int stride() const override { return mImage->bytes_per_line; }
+    uint8_t* pixelAt(int x, int y) override {
+        return reinterpret_cast<uint8_t*>(mImage->data) + ptrdiff_t{y} * stride() +
+               x * mImage->bits_per_pixel / 8;
+    }
+
+    void clear() override {
+        std::fill_n(reinterpret_cast<uint32_t*>(mImage->data), byteCount() / sizeof(uint32_t),
+                    format() == Format::kRgb565 ? 0 : kOpaqueBlack);
+    }
+
+    void present() override {
+        const IgnoreX11Errors ignore;
+        if (mSegment.shmaddr) {
+            XShmPutImage(mDisplay, mWindow, mContext, mImage, 0, 0, 0, 0, mImage->width, mImage->height,
+                         False);
+        } else {
+            XPutImage(mDisplay, mWindow, mContext, mImage, 0, 0, 0, 0, mImage->width, mImage->height);
+        }
+        XSync(mDisplay, False);
+    }
+
+private:
+    size_t byteCount() const { return static_cast<size_t>(mImage->bytes_per_line) * mImage->height; }
+
+    // A server on another machine, or in another container, refuses.
+    bool shareImage(const XWindowAttributes& window, X11Window::Size size) {
+        if (!XShmQueryExtension(mDisplay)) return false;
+        mImage = XShmCreateImage(mDisplay, window.visual, window.depth, ZPixmap, nullptr, &mSegment,
+                                 size.width, size.height);
+        mSegment.shmid = mImage ? shmget(IPC_PRIVATE, byteCount(), IPC_CREAT | kOwnerOnly) : -1;
+        if (mSegment.shmid < 0) return false;
+        void* memory = shmat(mSegment.shmid, nullptr, 0);
+        shmctl(mSegment.shmid, IPC_RMID, nullptr);  // it goes with its last user, also after a crash
+        if (reinterpret_cast<intptr_t>(memory) == -1) return false;
+        mImage->data = mSegment.shmaddr = static_cast<char*>(memory);
+        mSegment.readOnly = True;
+
+        const IgnoreX11Errors errors;
+        XShmAttach(mDisplay, &mSegment);
+        XSync(mDisplay, False);
+        return !errors.occurred();
+    }
+
+    void freeImage() {
+        if (mSegment.shmaddr) {
+            XShmDetach(mDisplay, &mSegment);
+            XSync(mDisplay, False);
+            shmdt(mSegment.shmaddr);
+        }
+        if (mImage) XDestroyImage(mImage);  // frees the pixels too, unless they are shared
+        mImage = nullptr;
+        mSegment = {};
+    }
+
+    Display* const mDisplay;
+    const Window mWindow;
+    GC mContext = nullptr;
+    XImage* mImage = nullptr;
+    XShmSegmentInfo mSegment{};
+};
+
+}  // namespace
+
+std::unique_ptr<X11Canvas> X11Canvas::create(const X11Window& window) {
+    if (!window.exists()) return nullptr;
+    auto canvas = std::make_unique<Canvas>(window.display(), window.id());
+    return canvas->open(window.size()) ? std::move(canvas) : nullptr;
+}
+
+}  // namespace platform
