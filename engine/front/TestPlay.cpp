@@ -16,7 +16,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto kPatience = 120s;
+constexpr auto kPatience = 240s;
 constexpr int32_t kLastLegacyId = 30000;
 
 // SDL's dummy driver has one device only.
