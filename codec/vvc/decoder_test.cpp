@@ -292,6 +292,15 @@ TEST(VvcFailures, SlicesMustMakeUpOnePicture) {
     }
 }
 
+TEST(VvcFailures, AGradualRefreshEndsALoss) {
+    constexpr int kGdrPicture = 8;
+    packet_list packets = packets_of("217_gdr");
+    packets.erase(packets.begin() + 1, packets.begin() + kGdrPicture);
+    session s;
+    EXPECT_EQ(s.feed(packets).drain().pocs.size(), packets.size());
+    EXPECT_EQ(s.failures, 0);
+}
+
 TEST(VvcFailures, TheHashCheckFindsPicturesWithWrongReferences) {
     packet_list packets = packets_of(kLowDelay);
     {

@@ -119,13 +119,15 @@ void vvrix_mark_references(const vvrix_slice& slice, int poc, vvrix_dpb* dpb) {
     dpb->keep_references({named, count});
 }
 
-bool vvrix_generate_references(const vvrix_slice& slice, int poc, const vvrix_picture_ref& stand_in,
-                               vvrix_dpb* dpb) {
+bool vvrix_generate_references(const vvrix_slice& slice, int poc, const vvrix_geometry& geometry,
+                               vvrix_frame_pool* pool, vvrix_dpb* dpb) {
+    vvrix_picture_ref grey;
     for (const vvrix_ref_pic_list_syntax& list : slice.rpl)
         for (int i = 0; i < list.num_ref_entries; ++i) {
             const wanted_picture wanted(list.entries[i], *slice.sps, poc);
-            if (!wanted.find(*dpb) && !dpb->add_stand_in(stand_in, static_cast<int>(wanted.poc)))
-                return false;
+            if (wanted.find(*dpb)) continue;
+            if (!grey) grey = vvrix_new_grey_picture(pool, geometry);
+            if (!grey || !dpb->add_stand_in(grey, static_cast<int>(wanted.poc))) return false;
         }
     return true;
 }

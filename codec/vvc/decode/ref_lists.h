@@ -12,9 +12,10 @@ int vvrix_build_ref_lists(vvrix_slice* slice, int poc, const vvrix_dpb& dpb);
 // Keeps as references only the pictures that the slice names, in active entries or not.
 void vvrix_mark_references(const vvrix_slice& slice, int poc, vvrix_dpb* dpb);
 
-// Lets one picture stand in for all that the slice names and the buffer lacks. False when the buffer is full.
-bool vvrix_generate_references(const vvrix_slice& slice, int poc, const vvrix_picture_ref& stand_in,
-                               vvrix_dpb* dpb);
+// Lets one grey picture stand in for all that the slice names and the buffer lacks. False when memory or
+// slots are short.
+bool vvrix_generate_references(const vvrix_slice& slice, int poc, const vvrix_geometry& geometry,
+                               vvrix_frame_pool* pool, vvrix_dpb* dpb);
 
 // What remains of a packet's shortcuts in a reference picture, from which errors spread to others.
 vvrix_simp vvrix_simp_for_reference(vvrix_simp asked, const vvrix_slice& slice, int poc);

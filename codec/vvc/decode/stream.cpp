@@ -208,9 +208,11 @@ int vvrix_stream::start_picture(int nal_unit_type, vvrix_slice* slice) {
     vvrix_dpb& dpb = mCourse.dpb;
     const int poc = mUnit.poc;
     if (mUnit.starts_sequence && slice->sh_no_output_of_prior_pics_flag) dpb.discard_prior();
-    if (mUnit.starts_sequence && nal_unit_type == VVRIX_NAL_GDR) {
-        const vvrix_picture_ref grey = vvrix_new_grey_picture(mPool.get(), frame.geometry);
-        if (!grey || !vvrix_generate_references(*slice, poc, grey, &dpb)) return VVRIX_NO_MEMORY;
+    // Also in mid-sequence: after a loss, a stream without IRAP pictures could never recover otherwise.
+    if (nal_unit_type == VVRIX_NAL_GDR) {
+        vvrix_mark_references(*slice, poc, &dpb);
+        if (!vvrix_generate_references(*slice, poc, frame.geometry, mPool.get(), &dpb))
+            return VVRIX_NO_MEMORY;
     }
     const int result = vvrix_build_ref_lists(slice, poc, dpb);
     if (vvrix_failed(result)) return result;
@@ -248,7 +250,7 @@ int vvrix_stream::start_picture(int nal_unit_type, vvrix_slice* slice) {
 
 // From sizes with emulation prevention bytes to positions in the slice data without them.
 void vvrix_stream::convert_entry_points(int header_size) {
-    // Those before this one lie before the position reached; the n-th has n others before it in the NAL unit.
+    // Counts the emulation prevention bytes before the position reached.
     size_t escape = std::ranges::lower_bound(mEscapePositions, header_size) - mEscapePositions.begin();
     int64_t escaped_position = header_size + escape;
     std::vector<int64_t>& positions = mUnit.frame->entry_points;
