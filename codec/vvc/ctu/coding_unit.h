@@ -154,9 +154,9 @@ struct vvrix_ctu_blocks {
     alignas(32) int16_t values[kLumaSamples * 3 / 2 + kValueSlack];
 };
 
-inline int vvrix_mip_size_class(const vvrix_area& area) {
-    if (area.width == 4 && area.height == 4) return 0;
-    return area.width == 4 || area.height == 4 || area.width * area.height == 64 ? 1 : 2;
+inline int vvrix_mip_size_class(int width, int height) {
+    if (width == 4 && height == 4) return 0;
+    return width == 4 || height == 4 || width * height == 64 ? 1 : 2;
 }
 
 // The mode that a block which is not square predicts with, -14 to 80 (H.266 8.4.5.2.7).

@@ -1,13 +1,13 @@
 // The state of parsing one CTU after the other, and the steps that work on it.
 #pragma once
 
-#include "codec/vvc/cabac.h"
+#include "codec/vvc/ctu/cabac.h"
 #include "codec/vvc/ctu/coding_unit.h"
+#include "codec/vvc/ctu/ctu_decoder.h"
 #include "codec/vvc/ctu/cu_grid.h"
 #include "codec/vvc/ctu/residual_coding.h"
-#include "codec/vvc/ctu_decoder.h"
+#include "codec/vvc/ctu/temporal_motion.h"
 #include "codec/vvc/syntax/slice_header.h"
-#include "codec/vvc/temporal_motion.h"
 
 // The motion of the latest CUs, the oldest first and none twice (H.266 8.5.2.16).
 struct vvrix_motion_history {

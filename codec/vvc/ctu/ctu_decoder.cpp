@@ -1,4 +1,4 @@
-#include "codec/vvc/ctu_decoder.h"
+#include "codec/vvc/ctu/ctu_decoder.h"
 
 #include <cstring>
 
@@ -111,7 +111,7 @@ bool vvrix_ctu_borders::prepare(int pic_width, int pic_height, int ctb_log2_size
 }
 
 struct vvrix_ctu_decoder::State {
-    explicit State(bool has_avx2) : reconstruction(ctx, has_avx2) {
+    explicit State(bool has_avx2) : reconstruction(ctx, {.has_avx2 = has_avx2}) {
         ctx.residual_coding = vvrix_choose_residual_coding(has_avx2);
     }
 

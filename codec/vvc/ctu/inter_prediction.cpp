@@ -11,6 +11,8 @@ constexpr int kRefinementUnit = 16;
 // Of vvrix_simp::motion_level.
 constexpr int kQuarterSamples = 1, kFourTaps = 2, kWholeSamples = 3, kWholeChromaSamples = 4;
 
+int rounding_shift(int level) { return level < kQuarterSamples ? 0 : level < kWholeSamples ? 2 : 4; }
+
 // How a plane is interpolated.
 template <bool Chroma>
 struct Plane {
@@ -51,8 +53,9 @@ vvrix_prof_offsets prof_offsets(const vvrix_affine_model& model) {
 
 }  // namespace
 
-vvrix_inter_predictor::vvrix_inter_predictor(const vvrix_ctu_context& ctx, bool has_avx2) : mCtx(ctx) {
-    vvrix_dsp_inter_init(&mKernels, has_avx2);
+vvrix_inter_predictor::vvrix_inter_predictor(const vvrix_ctu_context& ctx, const vvrix_cpu_info& cpu)
+    : mCtx(ctx) {
+    vvrix_dsp_inter_init(&mKernels, &cpu);
 }
 
 // --- Reference samples ---
@@ -120,7 +123,7 @@ inline vvrix_motion vvrix_inter_predictor::simplify(vvrix_motion motion) const {
     if (mShortcuts < kQuarterSamples) [[likely]]
         return motion;
     if (motion.is_bi() || reference(motion, motion.uses(1)).simp.motion_level() > 0)
-        for (vvrix_mv& mv : motion.mv) mv = vvrix_round_mv(mv, mShortcuts < kWholeSamples ? 2 : 4);
+        for (vvrix_mv& mv : motion.mv) mv = vvrix_round_mv(mv, rounding_shift(mShortcuts));
     return motion;
 }
 
@@ -301,10 +304,7 @@ void vvrix_inter_predictor::predict_affine_luma(const vvrix_coding_unit& cu, int
     const vvrix_picture& picture = reference(cu.motion, list);
     const vvrix_prof_offsets offsets = prof_offsets(cu.affine_model(list));
     const bool prof = !mCtx.slice->ph->ph_prof_disabled_flag && mShortcuts == 0;
-    const int rounding = mShortcuts < kQuarterSamples ? 0
-                         : mShortcuts < kWholeSamples ? 2
-                                                      : 4,
-              count = block.width / 4;
+    const int rounding = rounding_shift(mShortcuts), count = block.width / 4;
     vvrix_affine_subblock subblocks[kMaxInterSize / 4];
     for (int y = 0; y < block.height; y += 4) {
         const vvrix_cu_info* cells = &mCtx.grid.at(block.x, block.y + y);

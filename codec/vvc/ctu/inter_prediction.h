@@ -7,7 +7,7 @@
 
 class vvrix_inter_predictor {
 public:
-    vvrix_inter_predictor(const vvrix_ctu_context& ctx, bool has_avx2);
+    vvrix_inter_predictor(const vvrix_ctu_context& ctx, const vvrix_cpu_info& cpu);
 
     // Writes the CU's luma to one CTU buffer and its chroma to another, or the same. Waits for the reference
     // samples, and stores refined motion in the picture's motion field.
@@ -72,8 +72,8 @@ private:
     int mShortcuts = 0;  // vvrix_simp::motion_level
 
     // By list, or by partition.
-    PredBuffer mPred[2];
-    EdgeBuffer mLumaEdges[2], mChromaEdges[2];
-    alignas(32) int16_t mSearchAreas[2][(kMaxInterSize + 2 * kDmvrRange + 1) * kDmvrStride];
-    alignas(32) uint8_t mPadded[2][32 * kDmvrPadStride];
+    PredBuffer mPred[2] = {};
+    EdgeBuffer mLumaEdges[2] = {}, mChromaEdges[2] = {};
+    alignas(32) int16_t mSearchAreas[2][(kMaxInterSize + 2 * kDmvrRange + 1) * kDmvrStride] = {};
+    alignas(32) uint8_t mPadded[2][32 * kDmvrPadStride] = {};
 };

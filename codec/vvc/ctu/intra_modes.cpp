@@ -46,7 +46,8 @@ bool decode_mip(vvrix_ctu_context& ctx, vvrix_coding_unit& cu) {
     constexpr int kModesBySizeClass[] = {16, 8, 6};
     cu.intra.mip = true;
     cu.intra.mip_transposed = ctx.cabac->decode_bypass();
-    cu.intra.mip_mode = ctx.cabac->decode_truncated_binary(kModesBySizeClass[vvrix_mip_size_class(cu.area)]);
+    cu.intra.mip_mode = ctx.cabac->decode_truncated_binary(
+        kModesBySizeClass[vvrix_mip_size_class(cu.area.width, cu.area.height)]);
     return true;
 }
 

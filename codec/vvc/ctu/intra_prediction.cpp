@@ -73,6 +73,9 @@ struct vvrix_intra_predictor::Block {
           left_length(2 * height),
           mode(intra_mode) {}
 
+    bool combines() const { return may_combine && width >= 4 && height >= 4; }
+    vvrix_intra_direction direction() const;
+
     uint8_t* dst;
     int width, height;
     int top_available, left_available;
@@ -84,51 +87,47 @@ struct vvrix_intra_predictor::Block {
     const vvrix_intra_taps* taps = &vvrix_intra_filter_linear;
 };
 
-// The reference samples along one side, from the corner of their line on (H.266 8.4.5.2.8 and 8.4.5.2.9).
-class vvrix_intra_predictor::Side {
-public:
-    uint8_t* samples() { return mSamples + kProjected; }
+inline void vvrix_intra_predictor::Side::copy_row(const uint8_t* corner, int count) {
+    for (int i = 0; i < count; i += kPiece) std::memcpy(samples() + i, corner + i, kPiece);
+}
 
-    static void gather(Side& top, Side& left, const Block& block, const uint8_t* dst, int left_length) {
-        const int before = 1 + block.ref_idx;
-        const uint8_t* corner = dst - before * (kWorkStride + 1);
-        const int top_count = before + std::min(block.top_available, block.top_length);
-        const int left_count = before + std::min(block.left_available, left_length);
-        uint8_t *row = top.samples(), *column = left.samples();
-        for (int i = 0; i < top_count; i += kPiece) std::memcpy(row + i, corner + i, kPiece);
-        for (int i = 0; i < left_count; ++i) column[i] = corner[i * kWorkStride];
-        if (!block.top_available || !block.left_available) [[unlikely]] {
-            const int first = block.top_available    ? row[before]
-                              : block.left_available ? column[before]
-                                                     : kMidGrey;
-            std::fill_n(row, before, first);
-            std::fill_n(column, before, first);
-        }
-        top.repeat_last(top_count, block.top_length);
-        left.repeat_last(left_count, left_length);
+inline void vvrix_intra_predictor::Side::repeat_last(int count, int length) {
+    uint8_t piece[kPiece];
+    std::memset(piece, samples()[count - 1], kPiece);
+    for (int i = count; i < length + kRepeated; i += kPiece) std::memcpy(samples() + i, piece, kPiece);
+}
+
+// For negative angles the main side goes on before the corner, with samples of the other one.
+inline void vvrix_intra_predictor::Side::project(const uint8_t* other, int count, int inverse_angle,
+                                                 int limit) {
+    uint8_t* main = samples();
+    for (int k = 1; k <= count; ++k) main[-k] = other[std::min((k * inverse_angle + 256) >> 9, limit)];
+}
+
+// Into mTop and mLeft (H.266 8.4.5.2.8 and 8.4.5.2.9).
+inline void vvrix_intra_predictor::gather_references(const Block& block, const uint8_t* dst,
+                                                     int left_length) {
+    const int before = 1 + block.ref_idx;
+    const uint8_t* corner = dst - before * (kWorkStride + 1);
+    const int top_count = before + std::min(block.top_available, block.top_length);
+    const int left_count = before + std::min(block.left_available, left_length);
+    uint8_t *row = mTop.samples(), *column = mLeft.samples();
+    mTop.copy_row(corner, top_count);
+    for (int i = 0; i < left_count; ++i) column[i] = corner[i * kWorkStride];
+    if (!block.top_available || !block.left_available) [[unlikely]] {
+        const int first = block.top_available    ? row[before]
+                          : block.left_available ? column[before]
+                                                 : kMidGrey;
+        std::fill_n(row, before, first);
+        std::fill_n(column, before, first);
     }
+    mTop.repeat_last(top_count, block.top_length);
+    mLeft.repeat_last(left_count, left_length);
+}
 
-    // For negative angles the main side goes on before the corner, with samples of the other one.
-    void project(const uint8_t* other, int count, int inverse_angle, int limit) {
-        uint8_t* main = samples();
-        for (int k = 1; k <= count; ++k) main[-k] = other[std::min((k * inverse_angle + 256) >> 9, limit)];
-    }
-
-private:
-    static constexpr int kProjected = 64, kPiece = 32;
-    static constexpr int kRepeated = 40;  // how far beyond the references the widest angles reach
-
-    void repeat_last(int count, int length) {
-        uint8_t piece[kPiece];
-        std::memset(piece, samples()[count - 1], kPiece);
-        for (int i = count; i < length + kRepeated; i += kPiece) std::memcpy(samples() + i, piece, kPiece);
-    }
-
-    alignas(32) uint8_t mSamples[kProjected + 128 + kRepeated + 2 * kPiece];
-};
-
-vvrix_intra_predictor::vvrix_intra_predictor(vvrix_ctu_samples& samples, bool has_avx2) : mSamples(samples) {
-    vvrix_dsp_intra_init(&mKernels, has_avx2);
+vvrix_intra_predictor::vvrix_intra_predictor(vvrix_ctu_samples& samples, const vvrix_cpu_info& cpu)
+    : mSamples(samples) {
+    vvrix_dsp_intra_init(&mKernels, &cpu);
 }
 
 void vvrix_intra_predictor::predict_luma(const vvrix_coding_unit& cu, const vvrix_area& area) {
@@ -154,62 +153,61 @@ void vvrix_intra_predictor::predict_chroma(const vvrix_coding_unit& cu, const vv
     predict(block, 2);
 }
 
-void vvrix_intra_predictor::predict(const Block& block, int planes) {
-    const int log2_width = vvrix_log2(block.width), log2_height = vvrix_log2(block.height);
-    const bool pdpc = block.may_combine && log2_width >= 2 && log2_height >= 2;
-    const bool angular = block.mode != kIntraPlanar && block.mode != kIntraDc;
-    bool smooth = block.may_smooth && log2_width + log2_height > 5 && block.mode != kIntraDc;
-    bool needs_far_left = false;
+// All but the reference samples (H.266 8.4.5.2.13 and 8.4.5.2.15).
+vvrix_intra_direction vvrix_intra_predictor::Block::direction() const {
+    const bool horizontal = mode < kIntraDiagonal;
+    // The wide angles below mode 2 skip the numbers of planar and DC.
+    const int steps = horizontal ? kIntraHorizontal - mode - (mode < 0 ? 2 : 0) : mode - kIntraVertical;
+    const int distance = std::abs(steps), angle = kAngles[distance], inverse_angle = kInverseAngles[distance];
+    const int log2_samples = vvrix_log2(width * height);
+    const bool is_soft = may_smooth && angle % 32 != 0 && distance > kSharpDistances[log2_samples / 2];
 
-    vvrix_intra_direction direction;
-    if (angular) {
-        const bool horizontal = block.mode < kIntraDiagonal;
-        // The wide angles below mode 2 skip the numbers of planar and DC.
-        const int steps = !horizontal ? block.mode - kIntraVertical
-                                      : kIntraHorizontal - block.mode - (block.mode < 0 ? 2 : 0);
-        const int distance = std::abs(steps), angle = kAngles[distance];
-        direction = {nullptr,
-                     nullptr,
-                     block.taps,
-                     steps < 0 ? -angle : angle,
-                     kInverseAngles[distance],
-                     block.ref_idx,
-                     direction.kNoPdpc,
-                     horizontal};
-        if (pdpc && steps == 0) direction.pdpc_scale = (log2_width + log2_height - 2) >> 2;
-        if (pdpc && steps > 0)
-            direction.pdpc_scale = std::clamp(
-                (horizontal ? log2_width : log2_height) - vvrix_log2(3 * direction.inverse_angle - 2) + 8,
-                +direction.kNoPdpc, 2);
-        const bool whole_samples = angle % 32 == 0;
-        smooth &= whole_samples && angle != 0;
-        if (block.may_smooth && !whole_samples && distance > kSharpDistances[(log2_width + log2_height) / 2])
-            direction.taps = &vvrix_intra_filter_gauss;
-        needs_far_left = steps > 0 && (horizontal || direction.pdpc_scale != direction.kNoPdpc);
-    }
+    int scale = vvrix_intra_direction::kNoPdpc;
+    if (combines() && steps == 0) scale = (log2_samples - 2) >> 2;
+    if (combines() && steps > 0)
+        scale = std::clamp(vvrix_log2(horizontal ? width : height) - vvrix_log2(3 * inverse_angle - 2) + 8,
+                           scale, 2);
+    return {nullptr,
+            nullptr,
+            is_soft ? &vvrix_intra_filter_gauss : taps,
+            steps < 0 ? -angle : angle,
+            inverse_angle,
+            ref_idx,
+            scale,
+            horizontal};
+}
+
+void vvrix_intra_predictor::predict(const Block& block, int planes) {
+    const bool angular = block.mode != kIntraPlanar && block.mode != kIntraDc;
+    vvrix_intra_direction direction = angular ? block.direction() : vvrix_intra_direction{};
+    const bool whole_slope = direction.angle != 0 && direction.angle % 32 == 0;
+    const bool smooth =
+        block.may_smooth && block.width * block.height > 32 && (block.mode == kIntraPlanar || whole_slope);
+    // The left side is gathered sample by sample, and few modes need its lower half.
+    const bool needs_lower_left =
+        direction.angle > 0 && (direction.horizontal || direction.pdpc_scale != direction.kNoPdpc);
     const int left_length =
-        needs_far_left ? block.left_length : std::min(block.left_length, block.height + 2);
+        needs_lower_left ? block.left_length : std::min(block.left_length, block.height + 2);
+    Side &top = smooth ? mSmoothTop : mTop, &left = smooth ? mSmoothLeft : mLeft;
 
     for (uint8_t* dst = block.dst; planes > 0; --planes, dst += kWorkCrOffset) {
-        Side sides[4], *top = &sides[0], *left = &sides[1];
-        Side::gather(*top, *left, block, dst, left_length);
+        gather_references(block, dst, left_length);
         if (smooth) {
-            const uint8_t *row = top->samples(), *column = left->samples();
-            mKernels.filter_ref((top = &sides[2])->samples(), row, block.top_length);
-            mKernels.filter_ref((left = &sides[3])->samples(), column, left_length);
-            top->samples()[0] = left->samples()[0] = (column[1] + 2 * row[0] + row[1] + 2) >> 2;
+            const uint8_t *row = mTop.samples(), *column = mLeft.samples();
+            mKernels.filter_ref(top.samples(), row, block.top_length);
+            mKernels.filter_ref(left.samples(), column, left_length);
+            top.samples()[0] = left.samples()[0] = (column[1] + 2 * row[0] + row[1] + 2) >> 2;
         }
         if (!angular) {
-            (block.mode == kIntraDc ? mKernels.dc : mKernels.planar)(dst, log2_width, log2_height,
-                                                                     top->samples() + block.ref_idx,
-                                                                     left->samples() + block.ref_idx, pdpc);
+            const auto kernel = block.mode == kIntraDc ? mKernels.dc : mKernels.planar;
+            kernel(dst, vvrix_log2(block.width), vvrix_log2(block.height), top.samples() + block.ref_idx,
+                   left.samples() + block.ref_idx, block.combines());
             continue;
         }
-        Side &main = direction.horizontal ? *left : *top, &side = direction.horizontal ? *top : *left;
+        Side &main = direction.horizontal ? left : top, &side = direction.horizontal ? top : left;
         const int lines = direction.horizontal ? block.width : block.height;
-        if (direction.angle < 0)
-            main.project(side.samples(), -((lines + block.ref_idx) * direction.angle >> 5) - block.ref_idx,
-                         direction.inverse_angle, lines);
+        const int before_corner = -((lines + block.ref_idx) * direction.angle >> 5) - block.ref_idx;
+        main.project(side.samples(), before_corner, direction.inverse_angle, lines);
         direction.main = main.samples();
         direction.side = side.samples();
         mKernels.angular(dst, block.width, block.height, direction);
@@ -218,9 +216,9 @@ void vvrix_intra_predictor::predict(const Block& block, int planes) {
 
 // H.266 8.4.5.2.2.
 void vvrix_intra_predictor::predict_mip(const vvrix_coding_unit& cu, const Block& block) {
-    Side top, left;
-    Side::gather(top, left, block, block.dst, block.height);
-    const int size_class = vvrix_mip_size_class({0, 0, block.width, block.height, 0, 0, 0, 0});
+    gather_references(block, block.dst, block.height);
+    const uint8_t *top = mTop.samples(), *left = mLeft.samples();
+    const int size_class = vvrix_mip_size_class(block.width, block.height);
     const int log2_means = size_class == 0 ? 1 : 2, means = 1 << log2_means,
               log2_size = size_class == 2 ? 3 : 2;
     const int log2_width = vvrix_log2(block.width), log2_height = vvrix_log2(block.height);
@@ -232,16 +230,15 @@ void vvrix_intra_predictor::predict_mip(const vvrix_coding_unit& cu, const Block
             mean[i] = std::accumulate(samples, samples + run, run / 2) >> shift;
     };
     const bool transposed = cu.intra.mip_transposed;
-    reduce(boundary + (transposed ? means : 0), top.samples() + 1, log2_width);
-    reduce(boundary + (transposed ? 0 : means), left.samples() + 1, log2_height);
+    reduce(boundary + (transposed ? means : 0), top + 1, log2_width);
+    reduce(boundary + (transposed ? 0 : means), left + 1, log2_height);
 
     int16_t input[8] = {int16_t(kMidGrey - boundary[0])};
     for (int i = 1; i < 2 * means; ++i) input[size_class == 2 ? i - 1 : i] = boundary[i] - boundary[0];
-    uint8_t reduced[64 + 8];
+    uint8_t reduced[64 + 8] = {};
     mKernels.mip_matrix(reduced, log2_size, vvrix_mip_weights(size_class, cu.intra.mip_mode), input,
                         boundary[0], transposed);
-    mKernels.mip_upsample(block.dst, log2_width, log2_height, reduced, log2_size, top.samples(),
-                          left.samples());
+    mKernels.mip_upsample(block.dst, log2_width, log2_height, reduced, log2_size, top, left);
 }
 
 // H.266 8.4.5.2.14.

@@ -79,11 +79,9 @@ void vvrix_ibc_buffer::predict(const vvrix_ctu_context& ctx, vvrix_ctu_samples& 
     }
 }
 
-vvrix_reconstruction::vvrix_reconstruction(const vvrix_ctu_context& ctx, bool has_avx2)
-    : mCtx(ctx), mIntra(mSamples, has_avx2), mInter(ctx, has_avx2) {
-    vvrix_dsp_transform_init(&mKernels, has_avx2);
-    vvrix_cpu_info cpu = {};
-    cpu.has_avx2 = has_avx2;
+vvrix_reconstruction::vvrix_reconstruction(const vvrix_ctu_context& ctx, const vvrix_cpu_info& cpu)
+    : mCtx(ctx), mIntra(mSamples, cpu), mInter(ctx, cpu) {
+    vvrix_dsp_transform_init(&mKernels, &cpu);
     vvrix_dsp_lmcs_init(&mLmcs, &cpu);
 }
 

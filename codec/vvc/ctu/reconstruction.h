@@ -22,7 +22,7 @@ private:
 
 class vvrix_reconstruction {
 public:
-    vvrix_reconstruction(const vvrix_ctu_context& ctx, bool has_avx2);
+    vvrix_reconstruction(const vvrix_ctu_context& ctx, const vvrix_cpu_info& cpu);
 
     // With the CTU's surroundings in place, and in the mapped domain.
     vvrix_ctu_samples& samples() { return mSamples; }
@@ -53,5 +53,5 @@ private:
 
     int mScaledArea = 0, mChromaScale = 0;  // the scale, and which 64x64 area of the CTU it is for
     alignas(32) int16_t mLfnstOutput[8 * 8];
-    alignas(32) int16_t mResidual[32 * kResidualStride];
+    alignas(32) int16_t mResidual[32 * kResidualStride] = {};
 };

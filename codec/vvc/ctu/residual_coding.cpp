@@ -1,5 +1,7 @@
 #include "codec/vvc/ctu/residual_coding.h"
 
+#include "codec/vvc/dsp/sample.h"
+
 // All of the parsing is inlined into the entries at the end, so that it is built for their instructions and
 // keeps its copy of the engine in registers.
 #define ALWAYS_INLINE [[gnu::always_inline]] inline
@@ -35,10 +37,6 @@ constexpr auto kLevelScales = [] {
     for (size_t qp = 0; qp < scales.size(); ++qp) scales[qp] = kFirst[qp % 6] << (qp / 6);
     return scales;
 }();
-
-ALWAYS_INLINE int16_t saturate(int64_t value) {
-    return static_cast<int16_t>(std::clamp<int64_t>(value, INT16_MIN, INT16_MAX));
-}
 
 // How the coded part of a block is divided into coefficient groups.
 struct Groups {
@@ -318,7 +316,7 @@ private:
             const int x = x0 + inner_x, y = y0 + inner_y;
             const int negative = -int(signs & 1), doubled = 2 * level.value - int(halved & 1);
             const int64_t scaled = int64_t{(doubled ^ negative) - negative} * mScale;
-            mValues[x * mStepX + y * mStepY] = saturate((scaled + (1 << (mShift - 1))) >> mShift);
+            mValues[x * mStepX + y * mStepY] = vvrix_saturate((scaled + (1 << (mShift - 1))) >> mShift);
             mMaxX = std::max(mMaxX, x);
             mMaxY = std::max(mMaxY, y);
         }
@@ -427,11 +425,11 @@ private:
                 value += 2 * mEngine.decode_coeff_remainder(kRice);
             const int predicted = mBdpcm ? 0 : std::max(std::abs(left), std::abs(above));
             if (value > 0 && value <= predicted) value = value == 1 ? predicted : value - 1;
-            level = saturate(level < 0 ? -value : value);
+            level = vvrix_saturate(level < 0 ? -value : value);
         }
         for (int position = first_pass_end; position < mGroups.size(); ++position) {
             const int value = mEngine.decode_coeff_remainder(kRice);
-            place(position).level = saturate(value && mEngine.decode_bypass() ? -value : value);
+            place(position).level = vvrix_saturate(value && mEngine.decode_bypass() ? -value : value);
         }
     }
 
@@ -449,13 +447,12 @@ private:
 vvrix_transform_block scale_skipped_block(int16_t* values, const vvrix_residual_params& params) {
     const int width = 1 << params.log2_width, height = 1 << params.log2_height, count = width * height;
     if (params.bdpcm == kVertical)
-        for (int i = width; i < count; ++i) values[i] = saturate(values[i] + values[i - width]);
+        for (int i = width; i < count; ++i) values[i] = vvrix_saturate(values[i] + values[i - width]);
     if (params.bdpcm == kHorizontal)
         for (int i = 0; i < count; ++i)
-            if (i & (width - 1)) values[i] = saturate(values[i] + values[i - 1]);
+            if (i & (width - 1)) values[i] = vvrix_saturate(values[i] + values[i - 1]);
     const int scale = kLevelScales[params.qp];  // below 1 << 16, so the products fit
-    for (int i = 0; i < count; ++i)
-        values[i] = std::clamp((values[i] * scale + 32) >> 6, INT16_MIN, INT16_MAX);
+    for (int i = 0; i < count; ++i) values[i] = vvrix_saturate((values[i] * scale + 32) >> 6);
     return {values, uint8_t(width), uint8_t(width), uint8_t(height), true};
 }
 

@@ -1,7 +1,7 @@
 // residual_coding() and residual_ts_coding() (H.266 7.3.11.11 and 7.3.11.12), with dequantisation (8.7.3).
 #pragma once
 
-#include "codec/vvc/cabac.h"
+#include "codec/vvc/ctu/cabac.h"
 #include "codec/vvc/ctu/coding_unit.h"
 
 struct vvrix_residual_params {

@@ -3,8 +3,8 @@
 
 #include <span>
 
-#include "codec/vvc/cabac.h"
-#include "codec/vvc/ctu_decoder.h"
+#include "codec/vvc/ctu/cabac.h"
+#include "codec/vvc/ctu/ctu_decoder.h"
 #include "codec/vvc/decode/frame_context.h"
 #include "codec/vvc/dsp/cpu.h"
 

@@ -6,9 +6,9 @@
 #include <vector>
 
 #include "codec/common/memory.h"
+#include "codec/vvc/ctu/edges.h"
 #include "codec/vvc/decode/picture.h"
 #include "codec/vvc/dsp/sao.h"
-#include "codec/vvc/edges.h"
 #include "codec/vvc/syntax/slice_header.h"
 
 // The neighbours of a CTU, as bits.

@@ -9,8 +9,8 @@
 #include "codec/common/memory.h"
 #include "codec/common/pool.h"
 #include "codec/common/progress.h"
+#include "codec/vvc/ctu/temporal_motion.h"
 #include "codec/vvc/syntax/parameter_sets.h"
-#include "codec/vvc/temporal_motion.h"
 
 enum {
     // A reference picture repeats its edge samples this far on all four sides.

@@ -4,11 +4,11 @@
 #include <cstdlib>
 #include <span>
 
+#include "codec/vvc/dsp/sample.h"
+
 namespace {
 
 constexpr int kStride = VVRIX_FILTER_STRIDE;
-
-uint8_t clip_sample(int value) { return static_cast<uint8_t>(std::clamp(value, 0, 255)); }
 
 struct gradients {
     int vertical, horizontal, falling, rising;
@@ -63,7 +63,8 @@ void filter_area(const vvrix_alf_area& area, std::span<const vvrix_alf_tap> taps
                 sum += filter.coeff[k] * (std::clamp(centre[offset] - *centre, -clip, clip) +
                                           std::clamp(centre[-offset] - *centre, -clip, clip));
             }
-            area.dst[y * area.dst_stride + x] = clip_sample(*centre + ((sum + (1 << (shift - 1))) >> shift));
+            area.dst[y * area.dst_stride + x] =
+                vvrix_clip_sample(*centre + ((sum + (1 << (shift - 1))) >> shift));
         }
     }
 }
@@ -103,7 +104,7 @@ void vvrix_alf_cc_filter_c(const vvrix_alf_area& area, const vvrix_alf_cc_filter
             for (int k = 0; k < VVRIX_ALF_CC_TAPS; ++k)
                 sum += filter.coeff[k] * (centre[offsets[k]] - *centre);
             uint8_t& sample = area.dst[y * area.dst_stride + x];
-            sample = clip_sample(sample + std::clamp((sum + 64) >> 7, -128, 127));
+            sample = vvrix_clip_sample(sample + std::clamp((sum + 64) >> 7, -128, 127));
         }
     }
 }

@@ -5,16 +5,17 @@
 #include "codec/common/kernel_test.h"
 #include "codec/vvc/dsp/work_area.h"
 
-template <typename Table, void (*Init)(Table*, bool)>
+template <typename Table, void (*Init)(Table*, const CPU_FEATURES*)>
 class BlockKernelTest : public testing::Test {
 protected:
     static constexpr int kCorner = 16;  // of the block in the work area
     enum Reach { kExact, kWholeVectors };
 
     void SetUp() override {
-        if (!detect_cpu_features().has_avx2) GTEST_SKIP() << "no AVX2";
-        Init(&tables[0], false);
-        Init(&tables[1], true);
+        const CPU_FEATURES none, all = detect_cpu_features();
+        if (!all.has_avx2) GTEST_SKIP() << "no AVX2";
+        Init(&tables[0], &none);
+        Init(&tables[1], &all);
     }
 
     // Runs call(table, dst) for both forms, which must agree on the block and leave all alone that lies

@@ -28,6 +28,8 @@ const vvrix_long_filter_tables vvrix_long_filters = {
              {0, 0, 0, 0, 0, 0, 1, 1, 1}},
 };
 
+#include "codec/vvc/dsp/sample.h"
+
 namespace {
 
 // H.266 table 43; tC is for 10 bits.
@@ -47,7 +49,7 @@ struct side {
     }
 
     // at keeps the unfiltered samples.
-    void set(int i, int value) const { first[i * step] = static_cast<uint8_t>(std::clamp(value, 0, 255)); }
+    void set(int i, int value) const { first[i * step] = vvrix_clip_sample(value); }
     void move_towards(int i, int value, int most) const {
         set(i, std::clamp(value, at[i] - most, at[i] + most));
     }

@@ -3,8 +3,8 @@
 
 #include <cstdint>
 
+#include "codec/vvc/ctu/edges.h"
 #include "codec/vvc/dsp/cpu.h"
-#include "codec/vvc/edges.h"
 
 struct vvrix_beta_tc {
     uint8_t beta, tc;

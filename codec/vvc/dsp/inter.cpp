@@ -3,6 +3,8 @@
 #include <bit>
 #include <cstdlib>
 
+#include "codec/vvc/dsp/sample.h"
+
 namespace {
 
 template <int Taps, typename T>
@@ -12,8 +14,6 @@ int filter(const T* at, ptrdiff_t step, const int8_t* taps) {
     for (int i = 0; i < Taps; ++i) sum += taps[i] * at[(i - (Taps / 2 - 1)) * step];
     return sum;
 }
-
-int16_t saturate(int value) { return static_cast<int16_t>(std::clamp(value, INT16_MIN, INT16_MAX)); }
 
 template <int Taps>
 void interpolate(int16_t* pred, const uint8_t* src, const vvrix_mc_source& source, int width, int height) {
@@ -26,7 +26,7 @@ void interpolate(int16_t* pred, const uint8_t* src, const vvrix_mc_source& sourc
     if (!source.taps_y) return;
     for (int y = 0; y < height; ++y)
         for (int i = y * kPredStride; i < y * kPredStride + width; ++i)
-            pred[i] = saturate(filter<Taps>(first_row + i, kPredStride, source.taps_y) >> 6);
+            pred[i] = vvrix_saturate(filter<Taps>(first_row + i, kPredStride, source.taps_y) >> 6);
 }
 
 template <typename Weight>
@@ -116,7 +116,7 @@ void affine_luma(int16_t* pred, const vvrix_affine_subblock* subblocks, int coun
                 const int change =
                     gradients.x[y][x] * prof->x[4 * y + x] + gradients.y[y][x] * prof->y[4 * y + x];
                 int16_t& sample = pred[y * kPredStride + x];
-                sample = saturate(sample + std::clamp(change, -8192, 8191));
+                sample = vvrix_saturate(sample + std::clamp(change, -8192, 8191));
             }
     }
 }
@@ -203,7 +203,7 @@ void bdof(uint8_t* dst, const vvrix_bdof_source sources[2], int width, int heigh
 
 }  // namespace
 
-void vvrix_dsp_inter_init(vvrix_dsp_inter* table, [[maybe_unused]] bool has_avx2) {
+void vvrix_dsp_inter_init(vvrix_dsp_inter* table, [[maybe_unused]] const vvrix_cpu_info* cpu) {
     *table = {
         .uni = {mc_uni<kMcLuma>, mc_uni<kMcLumaFourTaps>, mc_uni<kMcChroma>},
         .first = {mc_first<kMcLuma>, mc_first<kMcLumaFourTaps>, mc_first<kMcChroma>},
@@ -219,7 +219,7 @@ void vvrix_dsp_inter_init(vvrix_dsp_inter* table, [[maybe_unused]] bool has_avx2
         .bdof = bdof,
     };
 #if defined(__x86_64__)
-    if (!has_avx2) return;
+    if (!cpu->has_avx2) return;
     vvrix_dsp_inter_init_avx2(table);
     vvrix_dsp_refinement_init_avx2(table);
 #endif

@@ -8,6 +8,7 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "codec/vvc/dsp/cpu.h"
 #include "codec/vvc/dsp/work_area.h"
 
 constexpr int kMaxInterSize = 64;
@@ -113,6 +114,6 @@ struct vvrix_dsp_inter {
     vvrix_bdof_fn* bdof;
 };
 
-void vvrix_dsp_inter_init(vvrix_dsp_inter* table, bool has_avx2);
+void vvrix_dsp_inter_init(vvrix_dsp_inter* table, const vvrix_cpu_info* cpu);
 void vvrix_dsp_inter_init_avx2(vvrix_dsp_inter* table);
 void vvrix_dsp_refinement_init_avx2(vvrix_dsp_inter* table);

@@ -3,6 +3,8 @@
 #include <cstring>
 #include <numeric>
 
+#include "codec/vvc/dsp/sample.h"
+
 namespace {
 
 // Of a reference sample at this distance from the block's edge, in 64ths (H.266 8.4.5.2.15).
@@ -120,9 +122,9 @@ int vvrix_intra_dc_value(int log2_width, int log2_height, const uint8_t* top, co
     return (sum + (1 << (shift - 1))) >> shift;
 }
 
-void vvrix_dsp_intra_init(vvrix_dsp_intra* table, [[maybe_unused]] bool has_avx2) {
+void vvrix_dsp_intra_init(vvrix_dsp_intra* table, [[maybe_unused]] const vvrix_cpu_info* cpu) {
     *table = {filter_ref, planar, dc, angular, cclm_apply, mip_matrix, mip_upsample};
 #if defined(__x86_64__)
-    if (has_avx2) vvrix_dsp_intra_init_avx2(table);
+    if (cpu->has_avx2) vvrix_dsp_intra_init_avx2(table);
 #endif
 }

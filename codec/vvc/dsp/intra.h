@@ -6,6 +6,7 @@
 
 #include <cstdint>
 
+#include "codec/vvc/dsp/cpu.h"
 #include "codec/vvc/dsp/work_area.h"
 
 using vvrix_intra_taps = int8_t[32][4];  // by phase
@@ -61,7 +62,7 @@ struct vvrix_dsp_intra {
     vvrix_mip_upsample_fn* mip_upsample;
 };
 
-void vvrix_dsp_intra_init(vvrix_dsp_intra* table, bool has_avx2);
+void vvrix_dsp_intra_init(vvrix_dsp_intra* table, const vvrix_cpu_info* cpu);
 void vvrix_dsp_intra_init_avx2(vvrix_dsp_intra* table);
 
 int vvrix_intra_dc_value(int log2_width, int log2_height, const uint8_t* top, const uint8_t* left);

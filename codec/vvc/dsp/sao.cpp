@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <cstring>
 
+#include "codec/vvc/dsp/sample.h"
+
 namespace {
 
 int sign(int value) { return (value > 0) - (value < 0); }
-uint8_t with_offset(int sample, int offset) {
-    return static_cast<uint8_t>(std::clamp(sample + offset, 0, 255));
-}
+uint8_t with_offset(int sample, int offset) { return vvrix_clip_sample(sample + offset); }
 
 }  // namespace
 

@@ -2,11 +2,11 @@
 
 #include <cstdlib>
 
+#include "codec/vvc/dsp/sample.h"
+
 namespace {
 
-int16_t round_to_int16(int sum, int shift) {
-    return static_cast<int16_t>(std::clamp((sum + (1 << (shift - 1))) >> shift, INT16_MIN, INT16_MAX));
-}
+int16_t round_to_int16(int sum, int shift) { return vvrix_saturate((sum + (1 << (shift - 1))) >> shift); }
 
 // One line: all positions from the first count frequencies.
 void transform_line(int16_t* output, int output_step, const int16_t* input, int count,
@@ -58,9 +58,9 @@ void lfnst_matmul(int16_t* output, int outputs, const int16_t* input, int inputs
 
 }  // namespace
 
-void vvrix_dsp_transform_init(vvrix_dsp_transform* table, [[maybe_unused]] bool has_avx2) {
+void vvrix_dsp_transform_init(vvrix_dsp_transform* table, [[maybe_unused]] const vvrix_cpu_info* cpu) {
     *table = {inverse_transform, inverse_transform_add, add_residual, lfnst_matmul};
 #if defined(__x86_64__)
-    if (has_avx2) vvrix_dsp_transform_init_avx2(table);
+    if (cpu->has_avx2) vvrix_dsp_transform_init_avx2(table);
 #endif
 }

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+#include "codec/vvc/dsp/cpu.h"
 #include "codec/vvc/dsp/work_area.h"
 
 enum vvrix_transform_type : uint8_t { kDct2, kDct8, kDst7 };
@@ -50,7 +51,7 @@ struct vvrix_dsp_transform {
     vvrix_lfnst_matmul_fn* lfnst_matmul;
 };
 
-void vvrix_dsp_transform_init(vvrix_dsp_transform* table, bool has_avx2);
+void vvrix_dsp_transform_init(vvrix_dsp_transform* table, const vvrix_cpu_info* cpu);
 void vvrix_dsp_transform_init_avx2(vvrix_dsp_transform* table);
 
 // By set and lfnst_idx - 1.

@@ -1,4 +1,5 @@
 // The matrices of the inverse transforms (H.266 8.7.4.3 and 8.7.4.5).
+#include <algorithm>
 #include <array>
 #include <bit>
 

@@ -5,11 +5,5 @@
 // therefore work on whole vectors and may write up to the next multiple of 16 columns and of 8 rows.
 #pragma once
 
-#include <algorithm>
-#include <cstdint>
-
 constexpr int kWorkStride = 224;
 constexpr int kWorkCrOffset = 112;  // from a Cb sample to the Cr sample of the same place
-
-// For portable code only: files built for AVX2 share no inline functions.
-inline uint8_t vvrix_clip_sample(int value) { return static_cast<uint8_t>(std::clamp(value, 0, 255)); }

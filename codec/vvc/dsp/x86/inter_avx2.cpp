@@ -26,13 +26,13 @@ struct Apart {
 INLINE vec weigh(vec first, vec second, vec low_weights, vec high_weights) {
     const vec low = _mm256_madd_epi16(_mm256_unpacklo_epi16(first, second), low_weights);
     const vec high = _mm256_madd_epi16(_mm256_unpackhi_epi16(first, second), high_weights);
-    return round_shift(_mm256_packs_epi32(_mm256_srai_epi32(low, 8), _mm256_srai_epi32(high, 8)), 1);
+    return rounded_shift(_mm256_packs_epi32(_mm256_srai_epi32(low, 8), _mm256_srai_epi32(high, 8)), 1);
 }
 
 INLINE vec mean(vec first, vec second, int weight) {
     // A sum that saturates clips to 0 or 255 in any case.
     if (weight == kEqualBiWeight) [[likely]]
-        return round_shift(_mm256_adds_epi16(first, second), 7);
+        return rounded_shift(_mm256_adds_epi16(first, second), 7);
     return weigh(first, second, word_pairs(8 - weight, weight), word_pairs(8 - weight, weight));
 }
 
@@ -40,7 +40,7 @@ INLINE vec mean(vec first, vec second, int weight) {
 struct ToSamples {
     INLINE ToSamples from_column(int x) const { return {dst + x}; }
     INLINE void put(const auto& strips, vec v) {
-        strips.store_final(dst, round_shift(v, 6));
+        strips.store_final(dst, rounded_shift(v, 6));
         dst += kWorkStride;
     }
     uint8_t* dst;
@@ -90,8 +90,7 @@ INLINE void filter_columns(const uint8_t* src, ptrdiff_t stride, const int8_t* t
         for (int row = 0; row < 2; ++row) {
             pairs[2 * Pairs - 2 + row] = next_pair();
             vec sum = _mm256_maddubs_epi16(pairs[row], taps[0]);
-            for (int i = 1; i < Pairs; ++i)
-                sum = _mm256_add_epi16(sum, _mm256_maddubs_epi16(pairs[2 * i + row], taps[i]));
+            for (int i = 1; i < Pairs; ++i) sum = add(sum, _mm256_maddubs_epi16(pairs[2 * i + row], taps[i]));
             sink.put(strips, sum);
         }
         for (int i = 0; i < 2 * Pairs - 2; ++i) pairs[i] = pairs[i + 2];
@@ -196,13 +195,12 @@ void average(uint8_t* dst, const int16_t* first, const int16_t* second, int widt
 
 void gpm_blend(uint8_t* dst, const int16_t* first, const int16_t* second, int width, int height,
                const vvrix_gpm_ramp& ramp) {
-    const vec columns = _mm256_setr_epi16(0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15);
-    const vec across = _mm256_mullo_epi16(columns, words(ramp.step_x)), down = words(ramp.step_y);
+    const vec columns = columns_of_row();
+    const vec across = multiply(columns, words(ramp.step_x)), down = words(ramp.step_y);
     for (int x = 0; x < width; x += 16) {
-        vec position = _mm256_add_epi16(across, words(ramp.start + x * ramp.step_x));
-        for (int y = 0; y < height; ++y, position = _mm256_add_epi16(position, down)) {
-            const vec weight = clamp_words(_mm256_srai_epi16(position, 3), 0, 8),
-                      rest = _mm256_sub_epi16(words(8), weight);
+        vec position = add(across, words(ramp.start + x * ramp.step_x));
+        for (int y = 0; y < height; ++y, position = add(position, down)) {
+            const vec weight = clamp_words(shift_right(position, 3), 0, 8), rest = sub(words(8), weight);
             store_samples(dst + y * kWorkStride + x,
                           weigh(load(first + y * kPredStride + x), load(second + y * kPredStride + x),
                                 _mm256_unpacklo_epi16(weight, rest), _mm256_unpackhi_epi16(weight, rest)));
@@ -213,10 +211,8 @@ void gpm_blend(uint8_t* dst, const int16_t* first, const int16_t* second, int wi
 void ciip_blend(uint8_t* dst, const uint8_t* inter, int width, int height, int intra_weight) {
     for (; height > 0; --height, dst += kWorkStride, inter += kWorkStride)
         for (int x = 0; x < width; x += 16) {
-            const vec base = load_samples(inter + x),
-                      difference = _mm256_sub_epi16(load_samples(dst + x), base);
-            store_samples(dst + x,
-                          _mm256_add_epi16(base, _mm256_mulhrs_epi16(difference, words(intra_weight << 13))));
+            const vec base = load_samples(inter + x), difference = sub(load_samples(dst + x), base);
+            store_samples(dst + x, add(base, _mm256_mulhrs_epi16(difference, words(intra_weight << 13))));
         }
 }
 

@@ -16,14 +16,12 @@ INLINE vec spread_words(const int16_t* two) {
     return _mm256_shuffle_epi8(broadcast_4(two), lanes(_mm_set1_epi16(0x0100), _mm_set1_epi16(0x0302)));
 }
 
-INLINE vec weighted_change(vec target, vec base, vec weights) {
-    return _mm256_mullo_epi16(_mm256_sub_epi16(target, base), weights);
-}
+INLINE vec weighted_change(vec target, vec base, vec weights) { return multiply(sub(target, base), weights); }
 
 void filter_ref(uint8_t* dst, const uint8_t* src, int count) {
     for (int i = 1; i < count; i += 32) {
         const vec before = load(src + i - 1), after = load(src + i + 1);
-        const vec odd = _mm256_and_si256(_mm256_xor_si256(before, after), _mm256_set1_epi8(1));
+        const vec odd = _mm256_and_si256(_mm256_xor_si256(before, after), bytes(1));
         store(dst + i, _mm256_avg_epu8(_mm256_sub_epi8(_mm256_avg_epu8(before, after), odd), load(src + i)));
     }
     dst[count] = src[count];
@@ -40,10 +38,9 @@ INLINE void predict_flat(uint8_t* dst, int log2_width, int log2_height, const ui
             const vec beside = spread_bytes(left + 1 + y);
             vec pred = next_rows(beside);
             if (weights) {
-                const vec change =
-                    _mm256_add_epi16(weighted_change(beside, pred, both_lanes(load_half(weights + x))),
-                                     weighted_change(above, pred, spread_words(weights + y)));
-                pred = _mm256_add_epi16(pred, round_shift(change, 6));
+                const vec change = add(weighted_change(beside, pred, both_halves(load_half(weights + x))),
+                                       weighted_change(above, pred, spread_words(weights + y)));
+                pred = add(pred, rounded_shift(change, 6));
             }
             store_samples(dst + y * kWorkStride + x, dst + (y + 1) * kWorkStride + x, pred);
         }
@@ -57,19 +54,18 @@ void planar(uint8_t* dst, int log2_width, int log2_height, const uint8_t* top, c
               sizes = word_pairs(width, height);
     const vec shift = _mm256_set1_epi32(log2_width + log2_height);
     predict_flat(dst, log2_width, log2_height, top, left, pdpc, [&](int x, vec above) {
-        const vec right_weights = _mm256_add_epi16(columns_of_lane(), words(x + 1));
-        const vec left_weights = _mm256_sub_epi16(words(width), right_weights),
-                  from_right = _mm256_mullo_epi16(right_weights, top_right);
-        const vec slope = _mm256_sub_epi16(bottom_left, above);
+        const vec right_weights = add(columns_of_lane(), words(x + 1));
+        const vec left_weights = sub(words(width), right_weights),
+                  from_right = multiply(right_weights, top_right);
+        const vec slope = sub(bottom_left, above);
         vec vertical =
-            _mm256_add_epi16(_mm256_mullo_epi16(above, words(height)),
-                             _mm256_mullo_epi16(slope, lanes(_mm_set1_epi16(1), _mm_set1_epi16(2))));
+            add(multiply(above, words(height)), multiply(slope, lanes(_mm_set1_epi16(1), _mm_set1_epi16(2))));
         return [=](vec beside) mutable {
-            const vec horizontal = _mm256_add_epi16(_mm256_mullo_epi16(beside, left_weights), from_right);
+            const vec horizontal = add(multiply(beside, left_weights), from_right);
             const vec low = _mm256_madd_epi16(_mm256_unpacklo_epi16(vertical, horizontal), sizes);
             const vec high = _mm256_madd_epi16(_mm256_unpackhi_epi16(vertical, horizontal), sizes);
-            vertical = _mm256_add_epi16(vertical, _mm256_add_epi16(slope, slope));
-            return round_shift(
+            vertical = add(vertical, add(slope, slope));
+            return rounded_shift(
                 _mm256_packs_epi32(_mm256_srav_epi32(low, shift), _mm256_srav_epi32(high, shift)), 1);
         };
     });
@@ -107,7 +103,7 @@ INLINE void interpolate_lines(uint8_t* dst, int stride, int length, int lines,
         const vec taps[2] = {tap_pair(both, 0), tap_pair(both, 1)};
         for (int x = 0; x < length; x += 8)
             store_samples(dst + x, dst + stride + x,
-                          round_shift(filter_row<2>(load_halves(upper + x, lower + x), taps), 6));
+                          rounded_shift(filter_row<2>(load_halves(upper + x, lower + x), taps), 6));
     }
 }
 
@@ -116,7 +112,7 @@ INLINE void combine_with_side(uint8_t* dst, int stride, int length, int lines,
     const int reach = 3 << d.pdpc_scale;
     const vec corner = words(d.side[0]), from_corner = words(d.angle ? 0 : -1);
     for (int x = 0; x < reach && x < length; x += 8) {
-        const vec weights = both_lanes(load_half(kPdpcWeights[d.pdpc_scale] + x));
+        const vec weights = both_halves(load_half(kPdpcWeights[d.pdpc_scale] + x));
         const uint8_t* columns[8];
         for (int i = 0; i < 8; ++i)
             columns[i] = d.side + 1 + (x + i < reach ? ((x + i + 1) * d.inverse_angle + 256) >> 9 : 0);
@@ -128,7 +124,7 @@ INLINE void combine_with_side(uint8_t* dst, int stride, int length, int lines,
                 const vec pred = load_samples(at, at + stride);
                 const vec change = weighted_change(_mm256_cvtepu8_epi16(side[i]),
                                                    _mm256_blendv_epi8(pred, corner, from_corner), weights);
-                store_samples(at, at + stride, _mm256_add_epi16(pred, round_shift(change, 6)));
+                store_samples(at, at + stride, add(pred, rounded_shift(change, 6)));
             }
         }
     }
@@ -163,37 +159,36 @@ void cclm_apply(uint8_t* dst, const uint8_t* luma, int width, int height, bool c
     for (; height > 0; height -= 2, dst += 2 * kWorkStride, luma += 4 * kWorkStride)
         for (int x = 0; x < width; x += 8) {
             const uint8_t *at = luma + 2 * x, *below = at + kWorkStride;
-            const vec others = collocated
-                                   ? _mm256_add_epi16(pairs(at - kWorkStride, 1, 0), pairs(below, 1, 0))
-                                   : _mm256_add_epi16(pairs(below - 1, 1, 0), pairs(below, 2, 1));
-            const vec own_row = _mm256_add_epi16(pairs(at - 1, 1, 0), pairs(at, collocated ? 4 : 2, 1));
-            const vec mean = round_shift(_mm256_add_epi16(own_row, others), 3);
+            const vec others = collocated ? add(pairs(at - kWorkStride, 1, 0), pairs(below, 1, 0))
+                                          : add(pairs(below - 1, 1, 0), pairs(below, 2, 1));
+            const vec own_row = add(pairs(at - 1, 1, 0), pairs(at, collocated ? 4 : 2, 1));
+            const vec mean = rounded_shift(add(own_row, others), 3);
             for (int plane = 0; plane < 2; ++plane) {
-                const vec scaled = _mm256_sra_epi16(_mm256_mullo_epi16(mean, words(both[plane].slope)),
+                const vec scaled = _mm256_sra_epi16(multiply(mean, words(both[plane].slope)),
                                                     _mm_cvtsi32_si128(both[plane].shift));
                 uint8_t* to = dst + plane * kWorkCrOffset + x;
-                store_samples(to, to + kWorkStride, _mm256_add_epi16(scaled, words(both[plane].offset)));
+                store_samples(to, to + kWorkStride, add(scaled, words(both[plane].offset)));
             }
         }
 }
 
 void mip_matrix(uint8_t* reduced, int log2_size, const uint8_t* matrix, const int16_t* input, int base,
                 bool transposed) {
-    const vec inputs = both_lanes(load_half(input));
+    const vec inputs = both_halves(load_half(input));
     // Four outputs in each lane: the even ones in the first, the odd ones in the second.
     const auto eight = [&](const uint8_t* weights) {
         vec sums[4];
         for (int i = 0; i < 4; ++i)
-            sums[i] = _mm256_madd_epi16(_mm256_sub_epi16(load_samples(weights + 16 * i), words(32)), inputs);
+            sums[i] = _mm256_madd_epi16(sub(load_samples(weights + 16 * i), words(32)), inputs);
         return _mm256_srai_epi32(
             _mm256_hadd_epi32(_mm256_hadd_epi32(sums[0], sums[1]), _mm256_hadd_epi32(sums[2], sums[3])), 5);
     };
     for (int i = 0; i < 1 << 2 * log2_size; i += 16) {
-        const vec values = _mm256_add_epi16(
-            round_shift(_mm256_packs_epi32(eight(matrix + 8 * i), eight(matrix + 8 * i + 64)), 1),
-            words(base));
+        const vec values =
+            add(rounded_shift(_mm256_packs_epi32(eight(matrix + 8 * i), eight(matrix + 8 * i + 64)), 1),
+                words(base));
         store_half(reduced + i,
-                   _mm_shuffle_epi8(pack_samples(values),
+                   _mm_shuffle_epi8(pack_to_bytes(values),
                                     _mm_setr_epi8(0, 8, 1, 9, 2, 10, 3, 11, 4, 12, 5, 13, 6, 14, 7, 15)));
     }
     if (!transposed) return;
@@ -212,23 +207,20 @@ void mip_upsample(uint8_t* dst, int log2_width, int log2_height, const uint8_t* 
     const int shift_x = log2_width - log2_size, shift_y = log2_height - log2_size, spacing = 1 << shift_y;
     // before + (after - before) * steps >> shift, with rounding; the shifts are at most 4.
     const auto between = [](vec before, vec after, vec steps_by_2048) {
-        return _mm256_add_epi16(
-            before,
-            _mm256_mulhrs_epi16(_mm256_slli_epi16(_mm256_sub_epi16(after, before), 4), steps_by_2048));
+        return add(before, _mm256_mulhrs_epi16(_mm256_slli_epi16(sub(after, before), 4), steps_by_2048));
     };
     for (int x = 0; x < 1 << log2_width; x += 16) {
-        const vec columns = _mm256_add_epi16(
-            _mm256_setr_epi16(0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15), words(x));
+        const vec columns = add(columns_of_row(), words(x));
         const vec known = _mm256_or_si256(_mm256_srli_epi16(columns, shift_x), words(-256));
         const vec steps = _mm256_slli_epi16(
-            _mm256_add_epi16(_mm256_and_si256(columns, words((1 << shift_x) - 1)), words(1)), 11 - shift_x);
+            add(_mm256_and_si256(columns, words((1 << shift_x) - 1)), words(1)), 11 - shift_x);
         vec above = load_samples(top + 1 + x);
         uint8_t* to = dst + x;
         for (int i = 0; i < 1 << log2_size; ++i) {
             const __m128i row = load_8(reduced + (i << log2_size));
             const __m128i with_left = _mm_insert_epi8(_mm_slli_si128(row, 1), left[(i + 1) * spacing], 0);
-            const vec below = between(_mm256_shuffle_epi8(both_lanes(with_left), known),
-                                      _mm256_shuffle_epi8(both_lanes(row), known), steps);
+            const vec below = between(_mm256_shuffle_epi8(both_halves(with_left), known),
+                                      _mm256_shuffle_epi8(both_halves(row), known), steps);
             for (int step = 1; step <= spacing; ++step, to += kWorkStride)
                 store_samples(to, between(above, below, words(step << (11 - shift_y))));
             above = below;

@@ -20,11 +20,11 @@ INLINE void refine_with_flow(vec (&rows)[2], const vvrix_affine_subblock* blocks
         right += blocks[1].stride;
     }
     constexpr char o = -1;
-    const vec inner_columns = both_lanes(_mm_setr_epi8(1, o, 2, o, 3, o, 4, o, 1, o, 2, o, 3, o, 4, o));
-    const vec left_column = both_lanes(_mm_setr_epi8(0, o, o, o, o, o, o, o, 8, o, o, o, o, o, o, o));
-    const vec right_column = both_lanes(_mm_setr_epi8(o, o, o, o, o, o, 5, o, o, o, o, o, o, o, 13, o));
+    const vec inner_columns = both_halves(_mm_setr_epi8(1, o, 2, o, 3, o, 4, o, 1, o, 2, o, 3, o, 4, o));
+    const vec left_column = both_halves(_mm_setr_epi8(0, o, o, o, o, o, o, o, 8, o, o, o, o, o, o, o));
+    const vec right_column = both_halves(_mm_setr_epi8(o, o, o, o, o, o, 5, o, o, o, o, o, o, o, 13, o));
 
-    const vec coarse[2] = {_mm256_srai_epi16(rows[0], 6), _mm256_srai_epi16(rows[1], 6)};
+    const vec coarse[2] = {shift_right(rows[0], 6), shift_right(rows[1], 6)};
     const vec shifted[3] = {_mm256_alignr_epi8(coarse[0], _mm256_shuffle_epi8(ring[0], inner_columns), 8),
                             _mm256_alignr_epi8(coarse[1], coarse[0], 8),
                             _mm256_alignr_epi8(_mm256_shuffle_epi8(ring[5], inner_columns), coarse[1], 8)};
@@ -34,10 +34,8 @@ INLINE void refine_with_flow(vec (&rows)[2], const vvrix_affine_subblock* blocks
             _mm256_or_si256(_mm256_slli_epi64(coarse[i], 16), _mm256_shuffle_epi8(beside, left_column));
         const vec after =
             _mm256_or_si256(_mm256_srli_epi64(coarse[i], 16), _mm256_shuffle_epi8(beside, right_column));
-        const vec along_x =
-            _mm256_mullo_epi16(_mm256_sub_epi16(after, before), both_lanes(load_half(prof.x + 8 * i)));
-        const vec along_y = _mm256_mullo_epi16(_mm256_sub_epi16(shifted[i + 1], shifted[i]),
-                                               both_lanes(load_half(prof.y + 8 * i)));
+        const vec along_x = multiply(sub(after, before), both_halves(load_half(prof.x + 8 * i)));
+        const vec along_y = multiply(sub(shifted[i + 1], shifted[i]), both_halves(load_half(prof.y + 8 * i)));
         rows[i] = _mm256_adds_epi16(rows[i], clamp_words(_mm256_adds_epi16(along_x, along_y), -8192, 8191));
     }
 }
@@ -52,7 +50,7 @@ void affine_luma(int16_t* pred, const vvrix_affine_subblock* blocks, int count,
         };
         const vec bytes_x = inner_taps(blocks[0].phase_x, blocks[1].phase_x),
                   bytes_y = inner_taps(blocks[0].phase_y, blocks[1].phase_y);
-        const vec words_y = _mm256_srai_epi16(_mm256_unpacklo_epi8(bytes_y, bytes_y), 8);
+        const vec words_y = shift_right(_mm256_unpacklo_epi8(bytes_y, bytes_y), 8);
         const vec taps_x[3] = {tap_pair(bytes_x, 0), tap_pair(bytes_x, 1), tap_pair(bytes_x, 2)};
         const vec taps_y[3] = {_mm256_shuffle_epi32(words_y, 0x00), _mm256_shuffle_epi32(words_y, 0x55),
                                _mm256_shuffle_epi32(words_y, 0xAA)};
@@ -86,23 +84,20 @@ void dmvr_bilinear(int16_t* area, const uint8_t* src, ptrdiff_t src_stride, int 
                    int phase_x, int phase_y) {
     const vec taps = words(phase_x << 8 | (16 - phase_x)), weight_below = words(phase_y << 11);
     const auto along_row = [&](const uint8_t* at) {
-        return round_shift(filter_row<1>(load_halves(at, at + 8), &taps), 2);
+        return rounded_shift(filter_row<1>(load_halves(at, at + 8), &taps), 2);
     };
     for (int x = 0; x < width; x += 16) {
         const uint8_t* line = src + x;
         vec above = along_row(line);
         for (int y = 0; y < height; ++y) {
             const vec row = along_row(line += src_stride);
-            store(area + y * kDmvrStride + x,
-                  _mm256_add_epi16(above, _mm256_mulhrs_epi16(_mm256_sub_epi16(row, above), weight_below)));
+            store(area + y * kDmvrStride + x, add(above, _mm256_mulhrs_epi16(sub(row, above), weight_below)));
             above = row;
         }
     }
 }
 
-INLINE vec add_distance(vec sum, vec a, vec b) {
-    return _mm256_add_epi16(sum, _mm256_abs_epi16(_mm256_sub_epi16(a, b)));
-}
+INLINE vec add_distance(vec sum, vec a, vec b) { return add(sum, distance(a, b)); }
 
 // 1 for the columns of the unit.
 INLINE vec unit_columns(int width) { return lanes(_mm_set1_epi16(1), _mm_set1_epi16(width > 8)); }
@@ -114,7 +109,7 @@ INLINE int total(vec sums) {
 }
 
 int dmvr_cost(const int16_t* first, const int16_t* second, int width, int height) {
-    vec sum = _mm256_setzero_si256();
+    vec sum = zero();
     for (int y = 0; y < height; y += 2)
         sum = add_distance(sum, load(first + y * kDmvrStride), load(second + y * kDmvrStride));
     return total(_mm256_madd_epi16(sum, unit_columns(width)));
@@ -174,7 +169,7 @@ void dmvr_pad(uint8_t* dst, const uint8_t* src, ptrdiff_t src_stride, int width,
     const int second = width > 16 - kDmvrRange ? 16 - kDmvrRange : 0;
     const vec wanted = _mm256_setr_epi8(0, 0, 0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17,
                                         18, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28, 29);
-    const vec order = _mm256_sub_epi8(_mm256_min_epu8(wanted, _mm256_set1_epi8(char(width - 1))),
+    const vec order = _mm256_sub_epi8(_mm256_min_epu8(wanted, bytes(width - 1)),
                                       lanes(_mm_setzero_si128(), _mm_set1_epi8(char(second))));
     vec row = _mm256_shuffle_epi8(load_halves(src, src + second), order);
     for (int i = 0; i <= kDmvrRange; ++i, dst += kDmvrPadStride) store(dst, row);
@@ -234,10 +229,10 @@ INLINE vec optical_flow(const vec* columns, const WindowSum& window) {
 }
 
 void bdof(uint8_t* dst, const vvrix_bdof_source sources[2], int width, int height) {
-    const vec columns = _mm256_setr_epi16(0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15);
+    const vec columns = columns_of_row();
     const vec first_column = _mm256_cmpeq_epi16(columns, words(0)),
               last_column = _mm256_cmpeq_epi16(columns, words(width - 1));
-    const auto coarse = [](const int16_t* at) { return _mm256_srai_epi16(load(at), 6); };
+    const auto coarse = [](const int16_t* at) { return shift_right(load(at), 6); };
 
     vec gradient_x[2][16], gradient_y[2][16];
     for (int list = 0; list < 2; ++list) {
@@ -248,9 +243,9 @@ void bdof(uint8_t* dst, const vvrix_bdof_source sources[2], int width, int heigh
         for (int y = 0; y < height; ++y, pred += kPredStride, ring += stride) {
             const vec below = y + 1 < height ? coarse(pred + kPredStride) : load_samples(ring + stride);
             gradient_x[list][y] =
-                _mm256_sub_epi16(_mm256_blendv_epi8(coarse(pred + 1), load_samples(ring + 1), last_column),
-                                 _mm256_blendv_epi8(coarse(pred - 1), load_samples(ring - 1), first_column));
-            gradient_y[list][y] = _mm256_sub_epi16(below, above);
+                sub(_mm256_blendv_epi8(coarse(pred + 1), load_samples(ring + 1), last_column),
+                    _mm256_blendv_epi8(coarse(pred - 1), load_samples(ring - 1), first_column));
+            gradient_y[list][y] = sub(below, above);
             above = row;
             row = below;
         }
@@ -258,10 +253,10 @@ void bdof(uint8_t* dst, const vvrix_bdof_source sources[2], int width, int heigh
 
     const int16_t *first = sources[0].pred, *second = sources[1].pred;
     const auto terms_of_row = [&](vec* terms, int y) {
-        const vec gx = _mm256_srai_epi16(_mm256_add_epi16(gradient_x[0][y], gradient_x[1][y]), 1);
-        const vec gy = _mm256_srai_epi16(_mm256_add_epi16(gradient_y[0][y], gradient_y[1][y]), 1);
-        const vec di = _mm256_sub_epi16(_mm256_srai_epi16(load(second + y * kPredStride), 4),
-                                        _mm256_srai_epi16(load(first + y * kPredStride), 4));
+        const vec gx = shift_right(add(gradient_x[0][y], gradient_x[1][y]), 1);
+        const vec gy = shift_right(add(gradient_y[0][y], gradient_y[1][y]), 1);
+        const vec di = sub(shift_right(load(second + y * kPredStride), 4),
+                           shift_right(load(first + y * kPredStride), 4));
         terms[kGx2] = _mm256_abs_epi16(gx);
         terms[kGy2] = _mm256_abs_epi16(gy);
         terms[kGxGy] = _mm256_sign_epi16(gx, gy);
@@ -273,19 +268,19 @@ void bdof(uint8_t* dst, const vvrix_bdof_source sources[2], int width, int heigh
     const WindowSum window(width);
     vec flows[4], shared[kTerms], terms[kTerms];
     terms_of_row(terms, 0);
-    for (int i = 0; i < kTerms; ++i) shared[i] = _mm256_add_epi16(terms[i], terms[i]);
+    for (int i = 0; i < kTerms; ++i) shared[i] = add(terms[i], terms[i]);
     for (int y = 0; y < height; y += 4) {
         vec sums[kTerms];
         for (int i = 0; i < kTerms; ++i) sums[i] = shared[i];
         for (int row = 1; row <= 2; ++row) {
             terms_of_row(terms, y + row);
-            for (int i = 0; i < kTerms; ++i) sums[i] = _mm256_add_epi16(sums[i], terms[i]);
+            for (int i = 0; i < kTerms; ++i) sums[i] = add(sums[i], terms[i]);
         }
         terms_of_row(shared, y + 3);
         terms_of_row(terms, y + 4 < height ? y + 4 : y + 3);
         for (int i = 0; i < kTerms; ++i) {
-            shared[i] = _mm256_add_epi16(shared[i], terms[i]);
-            sums[i] = _mm256_add_epi16(sums[i], shared[i]);
+            shared[i] = add(shared[i], terms[i]);
+            sums[i] = add(sums[i], shared[i]);
         }
         flows[y / 4] = optical_flow(sums, window);
     }
@@ -295,13 +290,13 @@ void bdof(uint8_t* dst, const vvrix_bdof_source sources[2], int width, int heigh
                   high_flow = _mm256_shuffle_epi32(flows[y0 / 4], 0xAA);
         for (int y = y0; y < y0 + 4; ++y) {
             const vec a = load(first + y * kPredStride), b = load(second + y * kPredStride);
-            const vec dx = _mm256_sub_epi16(gradient_x[0][y], gradient_x[1][y]),
-                      dy = _mm256_sub_epi16(gradient_y[0][y], gradient_y[1][y]);
+            const vec dx = sub(gradient_x[0][y], gradient_x[1][y]),
+                      dy = sub(gradient_y[0][y], gradient_y[1][y]);
             const vec low = _mm256_add_epi32(_mm256_madd_epi16(_mm256_unpacklo_epi16(a, b), words(1)),
                                              _mm256_madd_epi16(_mm256_unpacklo_epi16(dx, dy), low_flow));
             const vec high = _mm256_add_epi32(_mm256_madd_epi16(_mm256_unpackhi_epi16(a, b), words(1)),
                                               _mm256_madd_epi16(_mm256_unpackhi_epi16(dx, dy), high_flow));
-            store_samples(dst + y * kWorkStride, round_shift(_mm256_packs_epi32(low, high), 7));
+            store_samples(dst + y * kWorkStride, rounded_shift(_mm256_packs_epi32(low, high), 7));
         }
     }
 }

@@ -28,7 +28,7 @@ INLINE vec add_product(vec sum, vec a, vec b) { return _mm256_add_epi32(sum, _mm
 template <int Vectors>
 INLINE void vertical_stage(Intermediate& intermediate, const vvrix_transform_job& job) {
     const Rounding rounding(job.vertical_shift);
-    const vec interleave = both_lanes(_mm_setr_epi8(0, 1, 8, 9, 2, 3, 10, 11, 4, 5, 12, 13, 6, 7, 14, 15));
+    const vec interleave = both_halves(_mm_setr_epi8(0, 1, 8, 9, 2, 3, 10, 11, 4, 5, 12, 13, 6, 7, 14, 15));
     const int rows = job.rows, positions = job.vertical.positions;
     for (int x = 0; x < job.columns; x += 2) {
         const int16_t *left = job.coefficients + x * job.column_stride, *right = left + job.column_stride;
@@ -118,8 +118,7 @@ void add_residual(uint8_t* dst, const int16_t* residual, int residual_stride, in
         for (int x = 0; x < width; x += 8) {
             const vec coded =
                 clamp_words(load_halves(residual + x, residual + residual_stride + x), -1024, 1024);
-            const vec value =
-                clamp_words(_mm256_srai_epi16(_mm256_mullo_epi16(coded, weights), 1), -256, 255);
+            const vec value = clamp_words(shift_right(multiply(coded, weights), 1), -256, 255);
             const vec magnitude =
                 _mm256_mulhrs_epi16(_mm256_slli_epi16(_mm256_abs_epi16(value), 4), words(scale));
             add_to_two_rows(dst + x, _mm256_sign_epi16(magnitude, value));

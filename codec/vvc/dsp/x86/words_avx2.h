@@ -1,4 +1,4 @@
-// Arithmetic on sixteen signed 16-bit lanes, for the loop filters. Local to the file that includes it.
+// Arithmetic on sixteen signed 16-bit lanes. Local to the file that includes it.
 #pragma once
 
 #include "codec/common/x86/vector_avx2.h"

@@ -1,4 +1,4 @@
-#include "codec/vvc/cabac.h"
+#include "codec/vvc/ctu/cabac.h"
 
 #include "codec/common/kernel_test.h"
 

@@ -7,8 +7,8 @@
 #include <cstdint>
 #include <memory>
 
-#include "codec/vvc/cabac.h"
-#include "codec/vvc/edges.h"
+#include "codec/vvc/ctu/cabac.h"
+#include "codec/vvc/ctu/edges.h"
 
 struct vvrix_slice;
 
