@@ -216,7 +216,6 @@ void EngineNotices::onOutOfSyncEnd(int64_t pts) {
     const int64_t nowMs = TesselTime::currentTimeMs();
     ++periods.count;
     periods.duration += nowMs - periods.startTime;
-    periods.ptsDuration += pts - startPts;
 
     TesselJSONObject period;
     period.put("start_time", periods.startTime)

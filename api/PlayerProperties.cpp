@@ -29,7 +29,6 @@ void toggleTextureRender(Player& p, int32_t value) {
     TESSEL_LOGD(p.id, "%s video after processor", isOn ? "enable" : "disable");
     p.properties().getters.setInt("SarnexKeyGetEnableTextureRender", value);
     p.bundle()->player.dynamicOpenTextureRender = isOn;
-    p.bundle()->player.enableVideoAfterProcessor = isOn;
     p.mediaPlayer->setIntOption(MEDIA_PLAYER_OPTION_ENABLE_VIDEO_AF_PROC_INT, isOn);
 }
 

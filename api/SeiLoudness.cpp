@@ -56,6 +56,7 @@ void SeiLoudness::setTonalkitProcessBySEI(const TesselJSONObject& sei) {
     if (scene == kUnknown) return;
     mPlayer.mediaPlayer->setIntOption(MEDIA_PLAYER_OPTION_AUDIO_SOURCE_ROUTE, route);
     mPlayer.mediaPlayer->setIntOption(MEDIA_PLAYER_OPTION_AUDIO_SOURCE_AED_SCENE, scene);
+    mPlayer.bundle()->interval.aedScenes.add(scene);
 }
 
 bool SeiLoudness::isStrategy3Wanted() const {

@@ -58,7 +58,6 @@ void TesselLoggerPropertyBundle::setSdkParams(const StreamDataResolutionLevelSDK
     play.hurry.enableLatencyNetworkAdapt = params.EnableLatencyNetworkAdaptOnRetry;
     play.buffering.enableLowLatencyFlv = params.EnableLowLatencyFLV;
     play.buffering.fastOpenGopCache = params.FastOpenDuration;
-    play.dns.enableDnsOptimizer = params.EnableDnsOptimizer;
 }
 
 void TesselLoggerPropertyBundle::setAbrStrategy(const StreamCommon& common) {

@@ -97,7 +97,6 @@ struct TesselLoggerPropertyBundle {
         int64_t setSurfaceTime = 0;
         int64_t setSurfaceCost = 0;
         int32_t dynamicOpenTextureRender = 0;
-        bool enableVideoAfterProcessor = false;
         int32_t enableDropFrame = 0;
         int32_t dropFrameRate = -1;
         int32_t dropFrameMinFps = 0;
@@ -188,7 +187,6 @@ struct TesselLoggerPropertyBundle {
             std::string sdkDnsIp = kNoText;
             std::vector<std::string> sdkLocalDnsResult;
             std::vector<std::string> optimizeBackupIps;
-            int32_t enableDnsOptimizer = 0;
             bool openDnsOptimizer = false;
             bool hitNodeOptimize = false;
             bool hitCache = false;
@@ -531,7 +529,6 @@ struct TesselLoggerPropertyBundle {
             int64_t startTime = 0;
             int32_t count = 0;
             int64_t duration = 0;
-            int64_t ptsDuration = 0;
             std::string info;
         } avOutSync;
 

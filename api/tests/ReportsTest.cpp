@@ -60,7 +60,7 @@ protected:
 };
 
 TEST_F(Reports, TellTheWayToTheFirstFrameAndHowPlayingWent) {
-    playSample(R"({"PlayingIntervalMs": 2000})");
+    playSample(R"({"PlayingIntervalMs": 2000, "StallMetrics": {"EnableDemuxStall": 1}})");
     ASSERT_TRUE(await({"event start_play", "event session_start", "event first_frame",
                        "event session_first_frame", "event playing", "event playing"}));
     const Json end = stop();
@@ -83,6 +83,8 @@ TEST_F(Reports, TellTheWayToTheFirstFrameAndHowPlayingWent) {
     EXPECT_GT(playing.getDouble("render_fps"), 0);
     EXPECT_GT(playing.getLong("video_rate"), 0);
     EXPECT_GT(playing.getLong("download_speed"), 0);
+    for (const char* measured : {"start_buffer_cost", "audio_demux_stack_empty", "video_demux_stack_empty"})
+        EXPECT_GE(playing.getLong(measured), 0) << measured;
     EXPECT_EQ(last("playing").getInt("is_last"), 1);
 
     EXPECT_EQ(end.getLong("play_time"), sum("playing", "play_time"));

@@ -345,6 +345,10 @@ int32_t AVFormater::getIntValue(uint32_t key, int32_t defaultValue) {
             return trackOf(key).queue.isEmpty() ? 0 : -1;
         case key::kQueuedCount:
             return trackOf(key).queue.count();
+        case option::kStallMetricsAudioDemuxStackEmpty:
+            return mAudio.queue.isEmpty();
+        case option::kStallMetricsVideoDemuxStackEmpty:
+            return mVideo.queue.isEmpty();
         default:
             return AVNode::getIntValue(key, defaultValue);
     }

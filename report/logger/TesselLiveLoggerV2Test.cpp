@@ -31,9 +31,10 @@ void expectPlausibleDurations(const TestLoggedPlayer& player) {
         for (const std::string& key : event.keys())
             for (const char* word :
                  {"play_time", "stall_time", "duration", "cost", "elapse", "gap_time", "_diff", "hole"})
-                if (key.find(word) != std::string::npos && key != "start_play_time" && event.isInteger(key))
+                if (key.find(word) != std::string::npos && key != "start_play_time" && event.isInteger(key)) {
                     EXPECT_THAT(event.getLong(key), AllOf(Ge(-1), Le(kLongerThanAnyTestMs)))
                         << key << " of " << event.getString("event_key");
+                }
 }
 
 TEST(Logger, CountsEachByteOnceAcrossErrorsAndEngines) {

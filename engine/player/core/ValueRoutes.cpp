@@ -36,7 +36,8 @@ const Routes& intQueries() {
             key::kAudioCodecId, key::kVideoCodecId, key::kDisplayWidth, key::kDisplayHeight,
             key::kPixelFormat, key::kRotation, key::kChannels, key::kSampleRate, key::kSpherical,
             key::kIsCacheFull, key::kQueuedCount, key::kSocketBufferSize, key::kHasTrack, key::kVideoTag,
-            key::kPackedColor, 156, 238, 369, 516, 526, 538, 25382, 25383,
+            key::kPackedColor, 156, 238, 369, 516, 526, 538,
+            option::kStallMetricsAudioDemuxStackEmpty, option::kStallMetricsVideoDemuxStackEmpty,
         }},
         {node::kVideoDecoder, {
             key::kVideoProfile, key::kLineSize0, key::kFreeBuffers, key::kHardwareDecoding,
@@ -58,7 +59,7 @@ const Routes& intQueries() {
             key::kOpenedVoiceType, key::kVoiceDb, key::kVoiceReused, key::kAudioWriteFailCount,
             key::kAudioOutletRms, key::kVoiceMode,
         }},
-        {node::kBasePlayer, {key::kQueuedBuffers, 1043, 25384}},
+        {node::kBasePlayer, {key::kQueuedBuffers, key::kWaitAfterFirstPictureMs, 1043}},
         {kStored, {
             key::kViewWidth, key::kViewHeight, key::kHostInt1, key::kHostInt2, key::kPacketMark,
             option::kAbrExpectBitrate, option::kSeekToEndAllowed, option::kThreadResetBindTypes,
