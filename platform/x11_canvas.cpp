@@ -40,6 +40,7 @@ public:
         }
         if (!mImage->data || format() == Format::kUnknown) return false;
         mContext = XCreateGC(mDisplay, mWindow, 0, nullptr);
+        clear();
         return true;
     }
 

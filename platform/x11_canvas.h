@@ -8,7 +8,7 @@
 
 namespace platform {
 
-// Has the size that the window had when it was made. The memory is shared with the
+// Has the size that the window had when it was made, and is black at first. The memory is shared with the
 // server where that is possible. It uses the window's connection, so no other canvas ever waits for it.
 class X11Canvas {
 public:

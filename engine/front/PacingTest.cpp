@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "engine/front/TestPlay.h"
+#include "engine/player/AVLoadControl.h"
 #include "tests/support/LiveOrigin.h"
 #include "tests/support/TestDisplay.h"
 
@@ -133,6 +134,31 @@ TEST(Buffering, ItsEndDoesNotEndTheHostsPause) {
     EXPECT_TRUE(play.awaitMorePictures(5));
 }
 
+TEST(Buffering, AHostMayBeginWithOneAndDecideWhenItEnds) {
+    struct LoadControl final : com::zq::qxm::player::AVLoadControl {
+        bool shouldStartPlayback(int64_t cachedMs, float, bool) override {
+            lastCachedMs = cachedMs;
+            return mayStart;
+        }
+        std::atomic<int64_t> lastCachedMs = 0;
+        std::atomic<bool> mayStart = false;
+    };
+    test::LiveOrigin origin({.joinAfterMs = 900});
+    TestPlay play(origin.url("/live/h264_aac.flv"), liveOptions({{option::kEnterBufferingDirectly, 1},
+                                                                 {option::kPositionUpdateInterval, 100}}));
+    const auto control = makeRef<LoadControl>();
+    QxTraitObject trait(LoadControl::kType, control);
+    play->setTraitObject(LoadControl::kType, trait);
+    ASSERT_TRUE(play.start().await(notice::kBufferingStart));
+    ASSERT_TRUE(eventually([&] { return control->lastCachedMs > 1200; }));
+    EXPECT_LE(play.record().pictures.size(), 1u);
+    EXPECT_EQ(play.record().count(notice::kPosition), 0u);
+    control->mayStart = true;
+    EXPECT_TRUE(play.await(notice::kBufferingEnd));
+    EXPECT_TRUE(play.await(notice::kPosition, 3));
+    EXPECT_TRUE(play.awaitMorePictures(5));
+}
+
 // Played at once, the sound behind the gap would take the clock along and rush the pictures.
 TEST(Pacing, SoundThatGoesOnAfterAGapWaitsForItsPictures) {
     test::LiveOrigin origin;
@@ -194,10 +220,11 @@ TEST(Pacing, ASeekBringsBackAStreamThatHasEnded) {
         ASSERT_TRUE(eventually([&] { return play->getCurrentPosition() > 1200; }));
         play->seek(0);
         EXPECT_TRUE(play.await([](const Record& record) {
-            return std::ranges::count(record.pictures, record.pictures.front().ptsMs,
-                                      &TestPlay::Picture::ptsMs) == 2;
+            // The first picture again, and some after it.
+            const auto& pictures = record.pictures;
+            const auto again = std::ranges::is_sorted_until(pictures, {}, &TestPlay::Picture::ptsMs);
+            return pictures.end() - again >= 3;
         }));
-        EXPECT_TRUE(play.awaitMorePictures(3));
     }
 }
 

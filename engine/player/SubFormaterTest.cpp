@@ -28,7 +28,7 @@ protected:
         mOrigin.addFile("de.vtt", "WEBVTT\n\n00:00:04.000 --> 00:00:07.000\nHallo\n");
         mPanel->setPtrValue(key::kSubtitleCallback, static_cast<AVSubtitleCallback*>(this));
     }
-    ~Subtitles() override { mSource->close(); }
+    void TearDown() override { mSource->close(); }
 
     std::string track(int subId, const std::string& name) const {
         return R"({"sub_id":)" + std::to_string(subId) + R"(,"format":"text","url":")" +

@@ -103,7 +103,7 @@ class WindowRender : public testing::TestWithParam<const char*> {
     void SetUp() override {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
         if (GetParam() == std::string("opengl"))
-            GTEST_SKIP() << "the OpenGL driver leaks and races by itself";
+            GTEST_SKIP() << "SDL's video start-up and the OpenGL driver aren't clean under sanitizers";
 #endif
         setenv("SDL_RENDER_DRIVER", GetParam(), 1);
     }

@@ -98,7 +98,8 @@ void SDL2Render::prepare(const AVFrame& picture) {
         attach();
     }
     const Rect place = fitInto(picture, mAttachedSize.width, mAttachedSize.height);
-    if (std::exchange(mPlace, place) != place && mCanvas) mCanvas->clear();
+    const Rect oldPlace = std::exchange(mPlace, place);
+    if (mCanvas && oldPlace != place && oldPlace != Rect{}) mCanvas->clear();
     if (mCanvas) {
         mPrepared = mConverter.convertInto(picture, {pixelFormatOf(*mCanvas), place.width, place.height},
                                            mCanvas->pixelAt(place.x, place.y), mCanvas->stride());
