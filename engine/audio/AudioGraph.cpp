@@ -22,7 +22,6 @@ AudioGraph::AudioGraph(const NodeContext& context)
     : AVGraph(node::kAudioGraph, "AGrap2", context),
       mPreprocessFilter(*this, mMaxQueued),
       mFilter(*this, mMaxQueued),
-      mEnableFixPtsShift(panelInt(option::kFixSpeedFilterPtsShift) == 1),
       mEffects(*this),
       mHostProcessor(*mPanel),
       mSyncMonitor(*this, "after audio graph,", notice::kOutOfSyncAtGraph, notice::kInSyncAtGraph) {}
@@ -164,8 +163,6 @@ void AudioGraph::drainFilters() {
         mFilter.get()->drain();
         takeFiltered();
     }
-    mInputTimes.clear();
-    mFramesInFilter = 0;
 }
 
 bool AudioGraph::preprocess(AVBuffer* frame) {
@@ -192,7 +189,6 @@ bool AudioGraph::processFrame(AVBuffer* frame) {
         pushOutFrame(frame);
         return true;
     }
-    if (mEnableFixPtsShift) mInputTimes.push_back(frame->getInt64Value(key::kPts, -1));
     if (!writeInto(*mFilter.get(), frame)) return false;
     takeFiltered();
     return true;
@@ -208,13 +204,8 @@ bool AudioGraph::writeInto(ffmpeg::FFSampleBase& converter, AVBuffer* frame) {
 void AudioGraph::takeFiltered() {
     for (AVBuffer* frame = nullptr; isRunning() && mFilter.get()->read(&frame, 0) == 0;) {
         mFilterWaitMs += mFilter.get()->bufferWaitMs();
-        if (!mInputTimes.empty()) {
-            frame->setInt64Value(key::kPts, mInputTimes.front());
-            mInputTimes.pop_front();
-        }
         pushOutFrame(frame);
     }
-    mFramesInFilter = static_cast<int32_t>(mInputTimes.size());
 }
 
 void AudioGraph::pushOutFrame(AVBuffer* frame) {
@@ -293,7 +284,7 @@ int32_t AudioGraph::getIntValue(uint32_t key, int32_t defaultValue) {
         case key::kInputFrameSamples:
             return input().frameSamples;
         case key::kFramesInFilter:
-            return mFramesInFilter;
+            return 0;  // none is kept for its time: the converters count samples
         case key::kAudioGraphOutputMs: {
             const int32_t rate = input().format.sampleRate;
             return rate > 0 ? static_cast<int32_t>(mOutSamples * 1000 / rate) : -1;

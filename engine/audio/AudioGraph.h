@@ -6,7 +6,6 @@
 // A stage exists only while it has something to do, so usually there is one conversion and nothing else.
 #pragma once
 
-#include <deque>
 #include <optional>
 
 #include "engine/audio/SyncMonitor.h"
@@ -77,8 +76,6 @@ private:
     ConverterSlot mPreprocessFilter, mFilter;
     std::optional<Conversion> mConversion;
     int64_t mStreamDurationMs = 0;
-    const bool mEnableFixPtsShift;  // results take the times of the inputs, in their order
-    std::deque<int64_t> mInputTimes;
 
     AudioEffectChain mEffects;
     HostAudioProcessor mHostProcessor;
@@ -87,7 +84,6 @@ private:
 
     std::atomic<float> mSpeed{1};
     std::atomic<bool> mChangesFrames{false};
-    std::atomic<int32_t> mFramesInFilter{0};
     std::atomic<int64_t> mOutSamples{0};
 
     std::mutex mFormatMutex;  // held to change the two, and by other threads to read them

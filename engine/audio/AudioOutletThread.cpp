@@ -309,6 +309,7 @@ int32_t AudioOutlet::writeFrame(AVBuffer& frame, const WrittenFrame& written, in
         if (!mVoices.voice()) keepDeviceOpen();  // a pause may have given it to the pool
         const Strong<AVVoice> voice = mVoices.voice();
         if (!voice) break;
+        voice->setIntValue(key::kSerial, mSerial);  // one that was opening has missed the seek's pack
         mVoices.applyGlobalMute();
 
         const AudioDropPolicy::Timing timing{written.ptsMs, static_cast<int64_t>(written.durationMs),

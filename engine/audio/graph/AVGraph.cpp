@@ -103,9 +103,8 @@ bool AVGraph::processNext() {
     bool goesOn = true;
     if (buffer->kind() == AVBuffer::kControl) {
         checkBuffer(buffer);
-    } else if (buffer->getIntValue(key::kSerial, -1) >=
-               mSerial) {  // the frames of a seek may come before its pack
-        goesOn = dataProcessing(buffer);
+    } else if (buffer->getIntValue(key::kSerial, -1) >= mSerial) {
+        goesOn = dataProcessing(buffer);  // the frames of a seek may come before its pack
     } else {
         buffer->release();
     }
@@ -126,7 +125,8 @@ int32_t AVGraph::read(AVBuffer** out, uint32_t key) {
     if (mEnableThreadOmitting && !mRemoved) processUntilQueued();
     if (isRunning() || getState() == kEnded) *out = mQueue.popTimed(static_cast<int>(keyId(key)));
     wakeUp();  // there is room
-               // The reader is to ask again, and reaches the node above then.
+
+    // The reader is to ask again, and reaches the node above then.
     if (!*out && mRemoved) *out = new AVCtlPack0(pack::kWakeUp);
     return *out ? 0 : -1;
 }

@@ -64,15 +64,9 @@ int32_t AVVoice::write(AVBuffer* buffer) {
 }
 
 int AVVoice::setIntValue(uint32_t key, int32_t value) {
-    switch (keyId(key)) {
-        case key::kSerial:
-            setSerial(value);
-            return 0;
-        case option::kAudioStreamType:
-            return 0;  // the sound systems here have one kind of stream
-        default:
-            return -1;
-    }
+    if (keyId(key) != key::kSerial) return -1;
+    setSerial(value);
+    return 0;
 }
 
 int32_t AVVoice::getIntValue(uint32_t key, int32_t defaultValue) {
