@@ -94,10 +94,13 @@ int32_t AVOutlet::write(AVBuffer* buffer) {
             mClock->resume();
             wakeUp();
             break;
-        case pack::kSeek:
+        case pack::kSeek: {
+            plinthkit::ScopedLock lock(mNodeMutex);
             mSeekPending = true;
+            mSerial = buffer->getIntValue(key::kSerial, mSerial);
             mClock->reset();
             break;
+        }
     }
     return AVNode::write(buffer);
 }
@@ -123,14 +126,18 @@ AVOutlet::Check AVOutlet::checkBuffer(AVBuffer* buffer) {
         return kHandled;
     }
     const int32_t endCode = buffer->getIntValue(key::kEndCode, -1);
-    const bool stale = buffer->getIntValue(key::kSerial, mSerial) != mSerial;
+    const int32_t serial = buffer->getIntValue(key::kSerial, mSerial);
     buffer->release();
-    if (code != pack::kEnd || stale) return kHandled;
+    if (code != pack::kEnd || serial != mSerial) return kHandled;
     deliverAllTimedPacks();
-    if (isRunning()) {
+    {
+        // A seek either makes this end stale or finds the outlet ended.
+        plinthkit::ScopedLock lock(mNodeMutex);
+        if (serial != mSerial) return kHandled;
+        if (!isRunning()) return kStreamEnded;
         setState(kEnded);
-        endofStream(endCode == 0 ? kEndOfPlay : endCode);
     }
+    endofStream(endCode == 0 ? kEndOfPlay : endCode);
     return kStreamEnded;
 }
 

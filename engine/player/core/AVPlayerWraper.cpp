@@ -125,7 +125,9 @@ void AVPlayerWraper::seekNodes(int32_t positionMs, bool atLoopEnd, int32_t flag)
         return;
     }
     ++mSeekSerial;
-    mNodes.writeToAll(seek, {node::kFormater});
+    // The base player last: it lets the new data through, and restarts the outlets that have ended by then.
+    mNodes.writeToAll(seek, {node::kFormater, node::kBasePlayer});
+    basePlayer->write(&seek);
 }
 
 void AVPlayerWraper::switchStream(int32_t bitrate, int32_t streamType, int32_t cacheTimeMs, int32_t infoId) {
