@@ -3,9 +3,12 @@
 
 #include <algorithm>
 #include <atomic>
+#include <bit>
 #include <numeric>
 #include <thread>
 
+#include "codec/common/bit_reader.h"
+#include "codec/common/byte_stream.h"
 #include "codec/vvc/api/log.h"
 #include "codec/vvc/syntax/nal.h"
 #include "codec/vvc/test_support.h"
@@ -29,20 +32,51 @@ packet_list packets_of(const std::string& name) {
     return packets;
 }
 
-// Calls edit on each slice NAL unit of a packet, with its number. An emptied one is left out.
-byte_string edit_slices(const byte_string& packet,
-                        const std::function<void(byte_string* unit, int index)>& edit) {
+using unit_edit = std::function<void(byte_string* unit, int index)>;
+
+// Calls edit on each of a packet's NAL units of some types, with its number among them. An emptied one is
+// left out.
+byte_string edit_units(const byte_string& packet, bool (*is_chosen)(int type), const unit_edit& edit) {
     std::vector<std::span<const uint8_t>> units;
     vvrix_split_nal_units(packet, &units);
     byte_string edited;
     int index = 0;
     for (const auto span : units) {
         byte_string unit(span.begin(), span.end());
-        if (vvrix_nal_is_slice(vvrix_nal_header(unit.data()).type)) edit(&unit, index++);
+        if (is_chosen(vvrix_nal_header(unit.data()).type)) edit(&unit, index++);
         if (!unit.empty()) edited.insert(edited.end(), {0, 0, 1});
         edited.insert(edited.end(), unit.begin(), unit.end());
     }
     return edited;
+}
+
+byte_string edit_slices(const byte_string& packet, const unit_edit& edit) {
+    return edit_units(packet, vvrix_nal_is_slice, edit);
+}
+
+// Replaces the picture size in a PPS unit.
+void set_picture_size(byte_string* pps, uint32_t width, uint32_t height) {
+    constexpr int kBitsBeforeSize = 16 + 11;
+    byte_string plain(pps->size());
+    std::vector<int> escapes;
+    RBSP_READER reader(plain.data(), unescape_payload(pps->data(), std::ssize(*pps), plain.data(), &escapes));
+    std::vector<bool> bits;
+    for (int i = 0; i < kBitsBeforeSize; ++i) bits.push_back(reader.flag());
+    for (const uint32_t code : {width + 1, height + 1}) {
+        reader.ue();
+        for (int i = 2 * std::bit_width(code) - 2; i >= 0; --i) bits.push_back(uint64_t{code} >> i & 1);
+    }
+    while (reader.bits_left() > 0) bits.push_back(reader.flag());
+    while (!bits.back()) bits.pop_back();
+    bits.resize((bits.size() + 7) / 8 * 8);
+
+    pps->clear();
+    for (size_t at = 0; at < bits.size(); at += 8) {
+        const int byte = std::accumulate(bits.begin() + at, bits.begin() + at + 8, 0,
+                                         [](int sum, bool bit) { return 2 * sum + bit; });
+        if (at >= 32 && byte <= 3 && pps->back() == 0 && pps->end()[-2] == 0) pps->push_back(3);
+        pps->push_back(static_cast<uint8_t>(byte));
+    }
 }
 
 byte_string cut_short(const byte_string& packet) {
@@ -289,6 +323,33 @@ TEST(VvcFailures, SlicesMustMakeUpOnePicture) {
         EXPECT_EQ(s.decode(c.packet), VVRIXDEC_ERROR);
         EXPECT_EQ(s.value("got_frame"), 0);
         EXPECT_THAT(s.log.text(), HasSubstr(c.message));
+    }
+}
+
+TEST(VvcFailures, PictureSizesMustFitTheirSequence) {
+    const packet_list packets = packets_of(kLowDelay);
+    const std::vector<std::string> expected = md5s_of(packets);
+    const struct {
+        uint32_t width, height;
+        const char* message;
+        bool is_installed;
+    } cases[] = {
+        {0, 120, "pps_pic_width_in_luma_samples invalid: 0", false},
+        {208, 1 << 30, "pps_pic_height_in_luma_samples invalid: 1073741824", false},
+        {204, 120, "pps_pic_width_in_luma_samples invalid: 204", true},
+        {208, 128, "pps_pic_height_in_luma_samples invalid: 128", true},
+    };
+    for (const auto& c : cases) {
+        const auto is_pps = [](int type) { return type == VVRIX_NAL_PPS; };
+        const byte_string changed = edit_units(
+            packets[0], is_pps, [&](byte_string* unit, int) { set_picture_size(unit, c.width, c.height); });
+        session s;
+        s.decode(packets[0]);
+        EXPECT_EQ(s.decode(changed), VVRIXDEC_ERROR);
+        EXPECT_THAT(s.log.text(), HasSubstr(c.message));
+        // A set that is faulty in itself leaves the one before in force.
+        EXPECT_EQ(s.feed({packets.begin() + 1, packets.end()}).md5s == expected, !c.is_installed)
+            << c.message;
     }
 }
 

@@ -56,15 +56,16 @@ ORVANE_EXPORT void vvrix_set_log_callback(vvrix_log_callback callback, void* use
 // "max_threads" (-1)         1 to 32, fixed at creation; negative: as "threads"
 // "thread_reduce" (0)        1: one worker fewer
 // "parallel_frames" (8)      pictures decoded at once, up to "max_parallel_frames" (8, at most 8)
-// "wpp_mode" (2)             wavefront rows in parallel: 0 never, 1 in I slices, 2 always, 3 in the first I
-// slice "output_method" (1)        a picture comes out 0 when the reorder depth is exceeded, 2 also when
-// nothing can
-//                            precede it in its sequence, 1 also when its POC follows the last one, 3 at once
-// "only_first_frame" (0)     1: one picture at a time, no reordering, and any picture but an IRAP may be
-// dropped "md5_check" (0)            1: compare the pictures with the hashes in the stream "output_time" (0)
-// 1: measure the frame's "time" "thread_attr_create", "thread_attr_destroy"   void (*)(void*), which each
-// worker calls with
-//                            "thread_attr_arg" as it starts and ends
+// "wpp_mode" (2)             wavefront rows in parallel: 0 never, 1 in I slices, 2 always, 3 in one I slice
+// "output_method" (1)        a picture comes out 0 when the reorder depth is exceeded, 2 also when nothing
+//                            can precede it in its sequence, 1 also when its POC follows the last one, 3 at
+//                            once; plus 4: as soon as it is decoded, ahead of the packets still in flight
+// "only_first_frame" (0)     1: one picture at a time, no reordering, and all but key frames may be dropped
+// "md5_check" (0)            1: compare the pictures with the hashes in the stream
+// "output_time" (0)          1: measure the frame's "time"
+// "thread_attr_create"       a void (*)(void*) that each worker calls with "thread_attr_arg" as it starts
+// "thread_attr_destroy"      the same as it ends
+//
 // Accepted without effect on decoding: "max_pic_width", "max_pic_height", "fpp_less_sync", "advanced_simd",
 // "hardware_buffer", "hwb_attach_color_info", "thread_priority", "thread_policy".
 
@@ -82,9 +83,8 @@ ORVANE_EXPORT int vvrixdec_set_param_pointer_info(vvrixdec_param* param, const c
 // "drop_frame"       above 0: skip the picture if no other refers to it
 // "drop_rate"        (float) the share of such pictures to skip in the long run
 // "wait_frame"       with threads: 1 wait for the oldest picture in flight, 2 for all of them
-// "simp"             trades quality for speed, 0 decodes exactly: bits 0-2 level of motion compensation, 3-5
-// of
-//                    deblocking; bit 12 no luma ALF, 13 no chroma ALF, 14 no BDOF, 15 no DMVR
+// "simp"             trades quality for speed, 0 decodes exactly: bits 0-2 level of motion compensation,
+//                    3-5 of deblocking; bit 12 no luma ALF, 13 no chroma ALF, 14 no BDOF, 15 no DMVR
 // "flag"             without effect
 
 ORVANE_EXPORT vvrixdec_packet* vvrixdec_alloc_packet(void);
@@ -134,14 +134,12 @@ ORVANE_EXPORT int vvrixdec_get_frame(vvrixdec_handle* handle, vvrixdec_frame* fr
 // also after a flush and after the decoder is destroyed; the handle may be null.
 ORVANE_EXPORT int vvrixdec_return_frame(vvrixdec_handle* handle, vvrixdec_frame* frame);
 
-// With reset, discards all pictures: decoding begins anew at an IRAP or GDR picture. Without, starts
-// draining.
+// With reset, discards all pictures: decoding begins anew at an IRAP or GDR picture. Without, drains.
 ORVANE_EXPORT void vvrixdec_flush(vvrixdec_handle* handle, uint8_t reset);
 // Resets too, but keeps the pictures' memory for those to come.
 ORVANE_EXPORT void vvrixdec_flush_keep_buffer(vvrixdec_handle* handle);
 
-// Writes size, format and colour of the stored parameter sets with the lowest ids; fails while there are
-// none.
+// Writes size, format and colour of the stored parameter sets with the lowest ids; fails without any.
 ORVANE_EXPORT int vvrixdec_dump_video_info(vvrixdec_handle* handle, vvrixdec_frame* frame);
 // Counts the pictures that follow the last delivered one without a gap: "decodable_frame_num" those that have
 // arrived, "finished_frame_num" those that are decoded.

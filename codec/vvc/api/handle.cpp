@@ -171,8 +171,7 @@ int vvrixdec_get_frame(vvrixdec_handle* handle, vvrixdec_frame* frame) {
     if (!handle) return VVRIXDEC_END;
     if (!frame) return VVRIXDEC_ERROR;
     frame->got_frame = 0;
-    // Under the lock, no packet that is still being sent can put a picture into the ring behind this one's
-    // back.
+    // Under the lock, a packet that was still being sent has put its picture into the ring.
     std::unique_lock lock(handle->handle_lock, std::defer_lock);
     if (handle->is_draining) lock.lock();
     vvrix_picture_ref picture = take_from_ring(handle);

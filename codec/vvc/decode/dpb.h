@@ -24,8 +24,7 @@ public:
         int poc;
         bool is_reference;
         bool is_waiting;  // for output
-        // The standard's buffer has output it by now; this one gives out a single picture for each that comes
-        // in.
+        // The standard's buffer has output it by now; this one gives out only one picture per packet.
         bool is_due;
         uint32_t latency;  // PicLatencyCount
     };

@@ -64,8 +64,7 @@ struct vvrix_frame_context {
     vvrix_picture_ref picture;  // null when the packet has none to decode
     std::vector<vvrix_slice> slices;
     QX_ARRAY<uint8_t> rbsp;  // the payloads of the packet's NAL units
-    // Where each substream of the last slice but the first begins in its data, if its header tells.
-    // Unchecked.
+    // Where the last slice's second and further substreams begin in its data, as its header claims.
     std::vector<int64_t> entry_points;
 
     QX_ARRAY<vvrix_ctu> ctus;  // in raster order

@@ -32,8 +32,7 @@ public:
     // is finished at once.
     void start(int header_result, int lanes, bool measures_time);
 
-    // The task that should be done next, if any can be. The preferred lane has its data in the caller's
-    // cache.
+    // The task to do next, if any can be done. The preferred lane has its data in the caller's cache.
     std::optional<task> next_task(int preferred_lane) const;
     void take(const task& taken);
     void run(task* taken);

@@ -57,11 +57,10 @@ private:
         vvrix_dpb dpb;
         vvrix_picture_dropper dropper;
         bool has_begun = false, sequence_start_pending = true;
-        int irap_poc = 0;  // of the sequence's first picture
-        int64_t recovery_poc =
-            INT64_MIN;          // nothing before it is output, in a sequence that begins with a GDR picture
-        int previous_poc = 0;   // prevTid0Pic
-        int layer = INT32_MAX;  // the lowest that had a slice; those above are passed over
+        int irap_poc = 0;                  // of the sequence's first picture
+        int64_t recovery_poc = INT64_MIN;  // after a start at a GDR picture, nothing before it is output
+        int previous_poc = 0;              // prevTid0Pic
+        int layer = INT32_MAX;             // the lowest that had a slice; those above are passed over
     };
 
     // The packet at hand.

@@ -14,8 +14,7 @@ struct vvrix_sao_params {
     int8_t sao_offset_val[4];
 };
 
-// By sao_eo_class, the step to one of the two neighbours that a sample is compared with; the other lies
-// opposite.
+// By sao_eo_class, the step to one of a sample's two neighbours; the other lies opposite.
 struct vvrix_sao_direction {
     int dx, dy;
 };

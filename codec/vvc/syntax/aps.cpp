@@ -55,6 +55,7 @@ void decode_chroma_filters(vvrix_alf_aps* aps, vvrix_syntax_reader* reader) {
     }
 }
 
+// The magnitudes are 0 and the powers of two up to 64.
 int decode_cc_filters(vvrix_alf_cc_filter (&filters)[4], vvrix_syntax_reader* reader) {
     const int count = reader->ue_between("alf_cc_cx_filters_signalled", 1, std::size(filters));
     for (int i = 0; i < count; ++i)

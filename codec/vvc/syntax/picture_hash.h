@@ -5,8 +5,7 @@
 
 class vvrix_syntax_reader;
 
-// Reads a suffix SEI unit. If it begins with an MD5 hash, the picture (may be null) gets it. Returns result
-// bits.
+// If a suffix SEI unit begins with an MD5 hash, the picture (may be null) gets it. Returns result bits.
 int vvrix_decode_sei(vvrix_picture* picture, vvrix_syntax_reader* reader);
 
 // Logs how a decoded picture compares with its hash; true also when it has none.

@@ -1,5 +1,4 @@
-// pic_parameter_set_rbsp() (H.266 7.3.2.5), top down. It needs no SPS: vvrix_derive_geometry compares the
-// two.
+// pic_parameter_set_rbsp() (H.266 7.3.2.5), top down. It is compared with its SPS on activation.
 #include <algorithm>
 
 #include "codec/vvc/syntax/parameter_sets.h"

@@ -271,8 +271,7 @@ INLINE void filter_luma_run(const Run& run, limits limit, vec length_p, vec leng
 
 INLINE uint64_t bits_of(vvrix_beta_tc limit) { return limit.beta | limit.tc << 8; }
 
-// Calls take(i, segment, exists) for the first four places of the run that begins a list, and returns its
-// length.
+// Calls take(i, segment, exists) for four places of the list's first run, and returns the run's length.
 template <bool kVertical, int kSegmentLength, typename Edge, typename Take>
 INLINE int gather_run(const Edge* edges, int count, Take take) {
     int length = 0;

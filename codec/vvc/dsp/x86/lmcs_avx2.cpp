@@ -3,8 +3,7 @@
 
 namespace {
 
-// Shuffles look the low four bits up in each sixteenth of the table, and the high four choose among the
-// results.
+// Shuffles look the low four bits up in each sixteenth of the table, and the high four choose a result.
 INLINE vec look_up(const uint8_t* table, vec samples) {
     const vec flipped = samples ^ bytes(0x80);  // a shuffle gives 0 where the top bit is set
     vec found[8];
