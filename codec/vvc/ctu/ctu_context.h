@@ -55,8 +55,10 @@ struct vvrix_ctu_context {
     // The slice.
     const vvrix_slice* slice;
     const vvrix_sps* sps;
-    // By list and ref_idx + 1: the POC distance, and what the motion field stores for it. 0 for ref_idx -1.
-    int16_t distances[2][VVRIX_MAX_ACTIVE_REFS + 1], temporal_distances[2][VVRIX_MAX_ACTIVE_REFS + 1];
+    // By list and ref_idx + 1, and 0 for ref_idx -1: the POC distance, and what the motion field and the grid
+    // store for it.
+    int distances[2][VVRIX_MAX_ACTIVE_REFS + 1];
+    int16_t temporal_distances[2][VVRIX_MAX_ACTIVE_REFS + 1], picture_ids[2][VVRIX_MAX_ACTIVE_REFS + 1];
     vvrix_residual_coding_fn* residual_coding;
 
     // The CTU.

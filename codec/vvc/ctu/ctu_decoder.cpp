@@ -92,6 +92,14 @@ private:
     QX_ARRAY<uint8_t> mRows;
 };
 
+// The POC distance, which is not 0. That of a long-term reference may need more than 16 bits; it is folded
+// into a range in which no stream keeps other references.
+int16_t picture_id(int distance) {
+    constexpr int kFar = 1 << 14, kPrimeBelowFar = 16381;
+    return static_cast<int16_t>(std::abs(distance) < kFar ? distance
+                                                          : kFar + unsigned(distance) % kPrimeBelowFar);
+}
+
 }  // namespace
 
 struct vvrix_ctu_borders::Store {
@@ -131,8 +139,9 @@ void vvrix_ctu_decoder::start_slice(const vvrix_slice& slice, vvrix_ctu_borders&
     for (int list = 0; list < 2; ++list)
         for (int i = 0; i < slice.NumRefIdxActive[list]; ++i) {
             const vvrix_reference& reference = slice.ref_list[list][i];
-            const auto distance = static_cast<int16_t>(int64_t{slice.picture->poc} - reference.poc);
+            const int distance = slice.picture->poc - reference.poc;
             ctx.distances[list][i + 1] = distance;
+            ctx.picture_ids[list][i + 1] = picture_id(distance);
             ctx.temporal_distances[list][i + 1] =
                 reference.is_long_term ? vvrix_temporal_motion::kLongTerm : distance;
         }

@@ -34,8 +34,8 @@ struct vvrix_cu_traits {
 
 struct alignas(16) vvrix_cu_info {
     vvrix_motion motion;
-    // By list, the POC distance to the reference or 0. Unlike ref_idx it means the same in every slice.
-    int16_t distance[2];
+    // By list, the reference or 0. Unlike ref_idx it means the same in every slice.
+    int16_t picture_id[2];
     vvrix_cu_traits traits;
 };
 static_assert(sizeof(vvrix_cu_info) == 32);

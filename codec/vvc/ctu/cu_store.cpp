@@ -14,10 +14,10 @@ bool far_apart(vvrix_mv a, vvrix_mv b) {
     return (unsigned(a.x - b.x + 7) > 14) | (unsigned(a.y - b.y + 7) > 14);
 }
 
-// Lists that are not used have the distance and the vector 0, so they pair up like the others.
+// Lists that are not used have the picture and the vector 0, so they pair up like the others.
 bool motion_differs(const vvrix_cu_info& p, const vvrix_cu_info& q) {
     const auto matches = [&](int other) {
-        return (p.distance[0] == q.distance[other]) & (p.distance[1] == q.distance[1 - other]) &&
+        return (p.picture_id[0] == q.picture_id[other]) & (p.picture_id[1] == q.picture_id[1 - other]) &&
                !(far_apart(p.motion.mv[0], q.motion.mv[other]) |
                  far_apart(p.motion.mv[1], q.motion.mv[1 - other]));
     };
@@ -34,7 +34,7 @@ public:
 
     void store_luma() {
         mInfo.motion = mCu.motion;
-        set_distances(mInfo);
+        set_picture_ids(mInfo);
         mInfo.traits = {.shape = mShape,
                         .mode = mCu.mode,
                         .kind = mCu.inter.kind,
@@ -80,9 +80,9 @@ private:
 
     bool varies() const { return mCu.inter.kind != kTranslational; }
 
-    void set_distances(vvrix_cu_info& info) const {
+    void set_picture_ids(vvrix_cu_info& info) const {
         for (int list = 0; list < 2; ++list)
-            info.distance[list] = mCtx.distance(list, info.motion.ref_idx[list]);
+            info.picture_id[list] = mCtx.picture_ids[list][info.motion.ref_idx[list] + 1];
     }
 
     int filter_length(int size) const {
@@ -97,7 +97,7 @@ private:
         mInfo.traits.length_y = filter_length(unit.area.height);
         if (varies())
             mCtx.grid.change(area, [this, traits = mInfo.traits](vvrix_cu_info& cell) {
-                set_distances(cell);
+                set_picture_ids(cell);
                 cell.traits = traits;
             });
         else if (mCu.tree == kLumaTree)
