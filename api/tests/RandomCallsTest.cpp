@@ -117,6 +117,8 @@ protected:
 TEST_F(RandomCalls, AllWorkFromInsideAFrame) {
     journal->on("picture", [this, isFirst = std::make_shared<std::atomic<bool>>(true)](Orvane*) {
         if (!isFirst->exchange(false)) return;
+        player->switchResolution(OrvaneResolutionSD, OrvaneResolutionSwitchMethodReplay);
+        settle();  // the next engine has taken over this window
         Random random;
         for (const Call& call : mCalls) {
             call(*player, random);

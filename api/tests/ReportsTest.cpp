@@ -207,6 +207,7 @@ TEST_F(Reports, TheObserverMayAskAndPlayWhileAnotherThreadAsks) {
             text("SarnexKeyGetDebugInfoItems");
     });
     std::strcpy(config.projectKey, "project");
+    player->setSettingsBundle(new module::TestSettingBundle({{"plovik_max_cache_seconds", "20"}}));
     playSample();
     ASSERT_TRUE(await({"event first_frame"}));
     player->stop();

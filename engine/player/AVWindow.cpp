@@ -22,8 +22,9 @@ AVWindow::AVWindow(Kind kind, int32_t consumerId) : mKind(kind), mWid(nextWid++)
 
 void AVWindow::removeConsumer(int32_t newId) {
     AV_LOG(2, this, "id:%d", newId);
-    ScopedLock lock(mDrawMutex);
     mConsumerId = newId;
+    // A frame callback is not waited for: the host may be waiting in it for this very thread.
+    if (mKind != kCallback) ScopedLock drawingHasEnded(mDrawMutex);
 }
 
 void AVWindow::signalConsumer(int32_t id) {

@@ -26,7 +26,7 @@ public:
     virtual int32_t getWid() const { return mWid; }
     Kind kind() const { return mKind; }
 
-    // Hands the window to another player, or with 0 to none. The old one has finished drawing on return.
+    // Hands the window to another player, or with 0 to none. Waits for drawing, but not for a callback.
     void removeConsumer(int32_t newId);
     virtual void signalConsumer(int32_t id);  // the player stops drawing but keeps its claim
     virtual void restartPlay(int32_t id);     // and goes on
