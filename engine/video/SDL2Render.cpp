@@ -45,6 +45,7 @@ std::optional<SDL_YUV_CONVERSION_MODE> conversionOf(const AVFrame& picture) {
 }  // namespace
 
 void SDL2Render::warmUp() {
+    if (!usesGraphicsCard()) return;
     const auto startUp = platform::lockSdl();
     const SdlCall call;
     platform::startSdlVideo();
