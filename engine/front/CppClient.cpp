@@ -62,7 +62,22 @@ UnWrapper::UnWrapper(RefPtr<CppClientWeak> client) : mClient(std::move(client)) 
 
 UnWrapper::~UnWrapper() {
     AV_LOG(2, this, "dealloc");
-    mClient->released();
+    if (mLoopThread == std::this_thread::get_id()) {
+        mClient->released();
+        return;
+    }
+    // A call of the host has outlasted the loop, and the host may be holding a lock that its listener takes.
+    try {
+        std::thread([client = mClient] { client->released(); }).detach();
+    } catch (const std::system_error&) {
+        mClient->released();
+    }
+}
+
+void UnWrapper::attachThread() {
+    AVOsWrapper::attachThread();
+    std::thread::id none;
+    mLoopThread.compare_exchange_strong(none, std::this_thread::get_id());  // the loop's comes first
 }
 
 void UnWrapper::onNotify(AVOsWrapper* wrapper, int32_t what, int32_t code, int32_t /*lifeId*/,

@@ -3,7 +3,9 @@
 //     QxPlayer -> UnWrapper -> CppClientWeak -> OsForward -> CppClient -> NotifyListener
 #pragma once
 
+#include <atomic>
 #include <memory>
+#include <thread>
 
 #include "engine/front/LockedRef.h"
 #include "engine/front/OsForward.h"
@@ -47,11 +49,14 @@ public:
     explicit UnWrapper(RefPtr<CppClientWeak> client);
     ~UnWrapper() override;
 
+    void attachThread() override;
+
 private:
     static void onNotify(AVOsWrapper* wrapper, int32_t what, int32_t code, int32_t lifeId, const char* info);
     static int64_t metricsCallback(AVOsWrapper* wrapper, int kind, int value, const char* text);
 
     const RefPtr<CppClientWeak> mClient;
+    std::atomic<std::thread::id> mLoopThread;
 };
 
 }  // namespace nimbrel::qxplayer

@@ -33,7 +33,7 @@ constexpr std::pair<uint32_t, int32_t> kFixedOptions[] = {
 
 // Hosts know the floats of the channel expansion by other ids than the filter does.
 constexpr std::pair<uint32_t, uint32_t> kChannelExpandFloats[] = {
-    {option::kAudioChannelExpandMixRatio, option::kAudioLeftRmsBigger},
+    {option::kAudioChannelExpandMixRatio, option::kChannelExpandRatio},
     {option::kAudioChannelExpandCalculateTime, key::kChannelExpandAnalysisTime},
     {option::kAudioChannelExpandLeftRightDiff, key::kChannelExpandLevelDiff},
 };
@@ -84,8 +84,8 @@ void PlayerImpl::applyConfig(QxPlayer& player) {
     for (const auto& [key, value] : mConfig->floats)
         player.setFloatValue(engineFloatKey(key), &value, sizeof(value));
     // The expansion's one int has changed places with its first float.
-    player.setIntValue(option::kAudioChannelExpandMixRatio,
-                       mConfig->getIntValue(option::kAudioLeftRmsBigger, 0));
+    const int32_t side = mConfig->getIntValue(option::kChannelExpandSide, 0);
+    mConfig->setIntValue(option::kChannelExpandSide, mConfig->getIntValue(option::kAudioLeftRmsBigger, side));
 }
 
 void PlayerImpl::setDataSource(const String& url) {

@@ -70,8 +70,8 @@ int32_t QxFlexPlayer::seek(int64_t positionMs, QxFlexSeekMode /*mode*/) {
 }
 
 void QxFlexPlayer::release() {
-    const RefPtr<QxFlexPlayer> self(
-        this);  // onReleased may come before this returns, and drop the host's reference
+    // onReleased may come before this returns, and drop the host's reference.
+    const RefPtr<QxFlexPlayer> self(this);
     impl().release(true);
 }
 

@@ -303,7 +303,7 @@ struct QueueNotifier final : QxNotifier {
     struct Queue {
         std::mutex mutex;
         std::vector<com::zq::plinthkit::Function<void()>> tasks;
-        bool isReleased = false;
+        std::atomic<int> releasedNotifiers = 0;
 
         auto take() {
             std::lock_guard lock(mutex);
@@ -311,10 +311,7 @@ struct QueueNotifier final : QxNotifier {
         }
     };
     explicit QueueNotifier(Queue& target) : queue(target) {}
-    ~QueueNotifier() override {
-        std::lock_guard lock(queue.mutex);
-        queue.isReleased = true;
-    }
+    ~QueueNotifier() override { ++queue.releasedNotifiers; }
     void notify(const com::zq::plinthkit::Function<void()>& task, int64_t) override {
         std::lock_guard lock(queue.mutex);
         queue.tasks.push_back(task);
@@ -335,6 +332,25 @@ TEST(Facade, NotifiesOnTheHostsLoop) {
     loop->doTerminal();
 }
 
+TEST(Facade, ADeferringNotifierGetsOnlyWhatTheEngineSends) {
+    QueueNotifier::Queue queue;
+    std::jthread host([&](std::stop_token token) {
+        while (!token.stop_requested()) {
+            for (const auto& task : queue.take()) task();
+            std::this_thread::sleep_for(2ms);
+        }
+    });
+    for (const int32_t defers : {0, 1}) {
+        QxOnceConfig config = makeConfig({{option::kDeferNotifyProcessing, defers}});
+        TestPlay play(kFile, QxFlexPlayer::create(config, new QueueNotifier(queue), nullptr));
+        ASSERT_TRUE(play.start().await(kVideoRenderStart) && play.await(kAudioRenderStart));
+        play->release();
+        ASSERT_TRUE(play.awaitReleased());
+        EXPECT_EQ(play.record().count(kPlayerStarted), defers ? 0u : 1u);
+    }
+    EXPECT_TRUE(eventually([&] { return queue.releasedNotifiers == 2; }));
+}
+
 TEST(Facade, TasksThatAHostDropsKeepNothingAlive) {
     QueueNotifier::Queue queue;
     QxOnceConfig config;
@@ -346,8 +362,7 @@ TEST(Facade, TasksThatAHostDropsKeepNothingAlive) {
     player.reset();
     EXPECT_TRUE(eventually([&] {
         queue.take();
-        std::lock_guard lock(queue.mutex);
-        return queue.isReleased;
+        return queue.releasedNotifiers == 1;
     }));
 }
 

@@ -151,6 +151,28 @@ TEST(Release, MayRaceWithEveryOtherCall) {
     }
 }
 
+TEST(Release, IsNeverReportedOnTheCallersThread) {
+    struct Listener final : NotifyListener {
+        void onNotify(RefPtr<QxFlexPlayer>&, int32_t, int64_t, String&) override {}
+        void onReleased(RefPtr<QxFlexPlayer>&, QxAVQuery&) override {
+            EXPECT_NE(std::this_thread::get_id(), caller);
+            ++releases;
+        }
+        const std::thread::id caller = std::this_thread::get_id();
+        std::atomic<int> releases = 0;
+    };
+    // The loop of a player that has nothing to close often ends before the call returns.
+    constexpr int kRounds = 200;
+    const auto listener = makeRef<Listener>();
+    for (int round = 0; round < kRounds; ++round) {
+        QxOnceConfig config;
+        const RefPtr<QxFlexPlayer> player = QxFlexPlayer::create(config);
+        player->setListener(listener);
+        player->release();
+    }
+    EXPECT_TRUE(eventually([&] { return listener->releases == kRounds; }));
+}
+
 TEST(Release, DroppingTheFacadeEndsThePlayerToo) {
     struct UserData final : QxUserData {
         explicit UserData(std::atomic<bool>& flag) : isReleased(flag) {}

@@ -28,8 +28,7 @@ constexpr uint32_t kTrackTimeKeys[] = {
     key::kConnectedTime,     key::kFirstByteTime,          key::kDnsStartTime,
     key::kRequestSentTime,   key::kResponseReadTime,       key::kTransportTime};
 
-// Reports of networkInfoCallBack that are stored as they come: a type and its key. Most come from transports
-// that a host brings along, and the keys only carry them to the host's queries.
+// Reports of networkInfoCallBack that are stored as they come: a type and its key.
 enum Condition { kAlways, kNotNegative };
 struct NumberReport {
     int32_t type;
@@ -39,6 +38,7 @@ struct NumberReport {
 constexpr NumberReport kIntReports[] = {
     {NetworkInfo::kCertVerifyResult, key::kCertVerifyFailed, kAlways},
     {2004, key::kQuicOpenResult, kAlways},
+    // Figures of other transports, which only hosts read.
     {2012, 966},
     {2013, 968},
     {2014, 969},
@@ -55,17 +55,18 @@ constexpr NumberReport kInt64Reports[] = {
     {1010, key::kVideoCachedCount},
     {1015, key::kVideoHistory, kAlways},
     {1016, key::kAudioHistory, kAlways},
-    {5002, 744},
-    {5003, 745},
-    {5004, 746},
-    {5005, 747},
-    {5006, 748},
-    {5007, 749},
+    {5002, 744},  // a cache: open begun
+    {5003, 745},  // opened
+    {5004, 746},  // read to its end
+    {5005, 747},  // the live source behind it: open begun
+    {5006, 748},  // opened
+    {5007, 749},  // first packet
 };
 constexpr NumberReport kTextReports[] = {
     {NetworkInfo::kServerInfo, key::kServerInfo},
     {NetworkInfo::kRedirectUrl, key::kRedirectUrl},
     {NetworkInfo::kResponseHeaders, key::kResponseHeaders},
+    // Texts of other transports, which only hosts read.
     {2006, 687},
     {2011, 695},
     {2015, 970},

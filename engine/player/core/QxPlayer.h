@@ -134,6 +134,8 @@ private:
     int setMediaId(std::string_view id);
 
     int setPlayerInt(uint32_t key, int32_t value);
+    int setThreadInt(uint32_t key, int32_t value);
+    void keepAndWrite(uint32_t key, int32_t value, int32_t packCode, std::initializer_list<int32_t> ids);
     int setPlayerBytes(uint32_t key, std::string_view bytes);
     int setPlayerFloat(uint32_t key, float value);
     int32_t playerInt(uint32_t key, int32_t defaultValue);

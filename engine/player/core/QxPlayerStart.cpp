@@ -210,7 +210,8 @@ void QxPlayer::pause_l(bool async) {
 void QxPlayer::pause() {
     AV_TRACE("state:%d", getState());
     if (isClosing()) return trace.append("will closed");
-    isStaged() ? void(mLoader->pause()) : pauseStep();
+    if (!isStaged()) return pauseStep();
+    mLoader->pause();
 }
 
 void QxPlayer::resume() {

@@ -47,6 +47,7 @@ TEST_F(PlayerValues, IntsReadBackByTheRuleOfTheirKey) {
         {"unknown", 999, 1, -1, 999, -1},
         {"whatever the stream", option::kBufferingTimeout, 7, 0, streamKey(option::kBufferingTimeout, 1), 7},
         {"capped", option::kEmbellishVolumeTime, 5000, 0, option::kEmbellishVolumeTime, 1000},
+        {"for the video outlet", option::kBackgroundStatus, 1, 0, option::kBackgroundStatus, 1},
         {"read only", key::kMute, 1, -1, key::kMute, 0},
         {"another's field", key::kSocketBufferSize, 64000, 0, option::kSetSocketRecvBufferSize, 64000},
         {"an event's field", option::kBufferingDataOfMilliseconds, 800, 0, option::kBufferingEndMs, 800},

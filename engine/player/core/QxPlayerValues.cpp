@@ -153,11 +153,6 @@ int QxPlayer::setIntValue(uint32_t key, int32_t value) {
 }
 
 int QxPlayer::setPlayerInt(uint32_t key, int32_t value) {
-    const auto keepAndWrite = [&](int32_t packCode, std::initializer_list<int32_t> ids) {
-        mPanel->setIntField(key, value);
-        AVCtlPack1 pack(packCode, keyId(key), value);
-        for (const int32_t id : ids) mNodes.write(id, pack);
-    };
     switch (keyId(key)) {
         case key::kEnableNotice: {
             std::lock_guard lock(mMutex);
@@ -203,25 +198,10 @@ int QxPlayer::setPlayerInt(uint32_t key, int32_t value) {
             }
             break;
         case option::kAudioGraphOption:
-            keepAndWrite(pack::kAudioGraphOption, {node::kAudioGraph});
+            keepAndWrite(key, value, pack::kAudioGraphOption, {node::kAudioGraph});
             break;
         case option::kCalituneType:
-            keepAndWrite(pack::kCalituneType, {node::kAudioGraph});
-            break;
-        case option::kThreadPriority:
-            isSwitchedOn(mPanel->config(), kPostThreadPriority)
-                ? void(mLoop.post(Operation::kSetThreadPriority, value))
-                : applyThreadPriority(value);
-            break;
-        case option::kThreadBindTypes:
-            keepAndWrite(pack::kThreadBinding,
-                         {node::kBasePlayer, node::kFormater, node::kVideoDecoder, node::kAudioDecoder,
-                          node::kAudioGraph, node::kVideoOutlet, node::kAudioOutlet});
-            if (configInt(option::kLooperThreadBindType)) mLoop.looper().setThreadBindType(value);
-            break;
-        case option::kThreadNameTag:
-            mLoop.handler()->setTag(static_cast<char>(value >> 8), static_cast<char>(value));
-            if (const auto& wrapper = mPanel->osWrapper()) wrapper->tag = static_cast<uint16_t>(value);
+            keepAndWrite(key, value, pack::kCalituneType, {node::kAudioGraph});
             break;
         case option::kEnableOptimizeLivePtsRollback:
             mPanel->setIntField(key, value);
@@ -235,14 +215,6 @@ int QxPlayer::setPlayerInt(uint32_t key, int32_t value) {
                 keyId(key) == option::kConsumeVideoHistory ? key::kVideoHistory : key::kAudioHistory,
                 [value](std::string& history) { consumeHistory(history, value); });
             break;
-        case option::kVodPlayer:
-            mPanel->setIntField(key, value);
-            if (mPanel->intField(option::kEnableRtcPlay) == 0) setPlayerType(value);
-            break;
-        case option::kEnableRtcPlay:
-            mPanel->setIntField(key, value);
-            if (value > 0) setPlayerType(kRealTimePlayer);
-            break;
         case option::kPositionUpdateInterval:
             mPanel->setIntField(key, value > 0 ? std::max(value, kMinPositionIntervalMs) : value);
             mNodes.setInt(node::kBasePlayer, keyId(key), mPanel->intField(key));
@@ -251,9 +223,50 @@ int QxPlayer::setPlayerInt(uint32_t key, int32_t value) {
             if (!isStaged()) mPanel->setIntField(key, value != 0);
             break;
         default:
+            return setThreadInt(key, value);
+    }
+    return 0;
+}
+
+// The settings that concern the player's threads: their priorities, their cores and their names.
+int QxPlayer::setThreadInt(uint32_t key, int32_t value) {
+    switch (keyId(key)) {
+        case option::kThreadPriority:
+            if (isSwitchedOn(mPanel->config(), kPostThreadPriority)) {
+                mLoop.post(Operation::kSetThreadPriority, value);
+            } else {
+                applyThreadPriority(value);
+            }
+            break;
+        case option::kThreadBindTypes:
+            keepAndWrite(key, value, pack::kThreadBinding,
+                         {node::kBasePlayer, node::kFormater, node::kVideoDecoder, node::kAudioDecoder,
+                          node::kAudioGraph, node::kVideoOutlet, node::kAudioOutlet});
+            if (configInt(option::kLooperThreadBindType)) mLoop.looper().setThreadBindType(value);
+            break;
+        case option::kThreadNameTag:
+            mLoop.handler()->setTag(static_cast<char>(value >> 8), static_cast<char>(value));
+            if (const auto& wrapper = mPanel->osWrapper()) wrapper->tag = static_cast<uint16_t>(value);
+            break;
+        case option::kVodPlayer:
+            mPanel->setIntField(key, value);
+            if (mPanel->intField(option::kEnableRtcPlay) == 0) setPlayerType(value);
+            break;
+        case option::kEnableRtcPlay:
+            mPanel->setIntField(key, value);
+            if (value > 0) setPlayerType(kRealTimePlayer);
+            break;
+        default:
             return -1;
     }
     return 0;
+}
+
+void QxPlayer::keepAndWrite(uint32_t key, int32_t value, int32_t packCode,
+                            std::initializer_list<int32_t> ids) {
+    mPanel->setIntField(key, value);
+    AVCtlPack1 pack(packCode, keyId(key), value);
+    for (const int32_t id : ids) mNodes.write(id, pack);
 }
 
 // It shows in the names of the player's threads.
