@@ -43,6 +43,8 @@ class Play(contextlib.ExitStack):
         height = int(clip.split("_")[1].split(".")[0])
         path = ("/live/" if clip.endswith(".flv") else "/file/") + clip
         self.origin = self.enter_context(stage.Origin("--join-after", 1000 * JOIN_SECONDS))
+        if clip.endswith(".flv"):
+            self.origin.tell(f"preload {clip}")
         self.viewer = self.enter_context(stage.Viewer(theatre, height, numbered=not clip.startswith("h266")))
         command = player(height * 16 // 9, height, f"{self.origin.address}/main{path}",
                          backup and f"{self.origin.address}/backup{path}")

@@ -86,6 +86,8 @@ def main():
     with stage.Stage() as theatre, stage.Origin() as origin, \
             stage.Viewer(theatre, 720) as viewer, \
             stage.Obedient([stage.PROGRAMS / "soak-host", origin.address], env=theatre.environment) as host:
+        for height in 720, 360:
+            origin.tell(f"preload h264_{height}.flv")
         for height in 720, 360:  # both resolutions begin now
             urllib.request.build_opener(urllib.request.ProxyHandler({})).open(
                 f"{origin.address}/live/h264_{height}.flv").close()

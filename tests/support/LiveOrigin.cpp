@@ -77,7 +77,7 @@ struct LiveOrigin::Stream {
     FlvFile file;
     std::vector<size_t> entries;
     int64_t periodMs = 1;
-    const Clock::time_point start = Clock::now();
+    std::optional<Clock::time_point> start;
 };
 
 LiveOrigin::LiveOrigin(OriginOptions options)
@@ -124,6 +124,11 @@ std::string LiveOrigin::url(const std::string& path) const {
 void LiveOrigin::addFile(const std::string& name, std::string content) {
     std::lock_guard lock(mMutex);
     mFiles[name] = std::move(content);
+}
+
+void LiveOrigin::preload(const std::string& name) {
+    std::lock_guard lock(mMutex);
+    stream_l(name);
 }
 
 void LiveOrigin::setAnswer(const std::string& pathBegin, Answer answer) {
@@ -245,7 +250,7 @@ std::optional<LiveOrigin::Request> LiveOrigin::readRequest(Client& client) {
 void LiveOrigin::respond(Client& client, const Request& request) {
     const std::string path = request.target.substr(0, request.target.find('?'));
     std::optional<Answer> answer;
-    const Stream* stream = nullptr;
+    Stream* stream = nullptr;
     std::string file;
     {
         std::lock_guard lock(mMutex);
@@ -253,6 +258,7 @@ void LiveOrigin::respond(Client& client, const Request& request) {
             if (path.starts_with(begin)) answer = candidate;
         if (const auto name = nameAfter(path, "/live/"); name && !answer) stream = stream_l(*name);
         if (const auto name = nameAfter(path, "/file/")) file = content_l(*name);
+        if (stream && !stream->start) stream->start = Clock::now();
         client.isLive = stream != nullptr;
         mRequests.push_back(request);
         mChanged.notify_all();
@@ -268,7 +274,7 @@ std::string LiveOrigin::content_l(const std::string& name) const {
     return readFile((mOptions.folder.empty() ? TEST_MEDIA_DIR : mOptions.folder) + '/' + name);
 }
 
-const LiveOrigin::Stream* LiveOrigin::stream_l(const std::string& name) {
+LiveOrigin::Stream* LiveOrigin::stream_l(const std::string& name) {
     std::unique_ptr<Stream>& stream = mStreams[name];
     if (!stream) {
         auto made = std::make_unique<Stream>(FlvFile::parse(content_l(name)));
@@ -280,7 +286,7 @@ const LiveOrigin::Stream* LiveOrigin::stream_l(const std::string& name) {
 double LiveOrigin::servedMs_l(const Stream& stream) const {
     const Clock::time_point now = Clock::now();
     const double keptBackMs = mKeptBackMs + (1 - mPace) * Milliseconds(now - mPaceSince).count();
-    return mOptions.joinAfterMs + Milliseconds(now - stream.start).count() * mOptions.clockRate - keptBackMs;
+    return mOptions.joinAfterMs + Milliseconds(now - *stream.start).count() * mOptions.clockRate - keptBackMs;
 }
 
 void LiveOrigin::sendAnswer(Client& client, const Answer& answer) {

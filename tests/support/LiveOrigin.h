@@ -61,6 +61,7 @@ public:
     const std::string& certificateFile() const { return mTls->certificateFile(); }  // for SSL_CERT_FILE
 
     void addFile(const std::string& name, std::string content);
+    void preload(const std::string& name);  // so that the first live client needn't wait for the disk
 
     // For new requests whose path begins so; the longest beginning counts.
     void setAnswer(const std::string& pathBegin, Answer answer);
@@ -107,7 +108,7 @@ private:
 
     // With the lock held.
     std::string content_l(const std::string& name) const;
-    const Stream* stream_l(const std::string& name);
+    Stream* stream_l(const std::string& name);
     double servedMs_l(const Stream& stream) const;
     void forLiveClients(void (*change)(Client&));
 

@@ -19,6 +19,7 @@ It obeys these lines on its standard input, and answers each with a line:
   status PATH CODE | heal           what requests below a path get
   pace P                            0 stalls, 0.5 falls behind, 1 sends what was kept back
   shift MS                          moves the time stamps
+  preload NAME                      reads a stream's file ahead of its first client
   requests                          the monotonic times of all requests, in seconds
 )";
 
@@ -27,7 +28,7 @@ std::string obey(test::LiveOrigin& origin, const std::string& line) {
     std::string command, path;
     double number = 0;
     words >> command;
-    if (command == "status") words >> path;
+    if (command == "status" || command == "preload") words >> path;
     words >> number;
 
     std::string answer = "ok";
@@ -39,6 +40,7 @@ std::string obey(test::LiveOrigin& origin, const std::string& line) {
         {"refuse", [&] { origin.setRefusing(true); }},
         {"accept", [&] { origin.setRefusing(false); }},
         {"status", [&] { origin.setAnswer(path, {.status = static_cast<int>(number)}); }},
+        {"preload", [&] { origin.preload(path); }},
         {"heal", [&] { origin.clearAnswers(); }},
         {"pace", [&] { origin.setPace(number); }},
         {"shift", [&] { origin.shiftTimestamps(static_cast<int64_t>(number)); }},
