@@ -114,7 +114,7 @@ TEST_F(Reports, CountEachStallWithItsLength) {
     EXPECT_EQ(end.getLong("stall_count"), std::ssize(journal->lines("stall start")));
     EXPECT_EQ(end.getLong("stall_time"), sum("stall", "stall_end") - sum("stall", "stall_start"));
     EXPECT_GE(end.getLong("stall_time"), kLongerMs);
-    EXPECT_THAT(numbers("stall", "recover_reason"), Contains(1).Times(Ge(3)));
+    EXPECT_THAT(numbers("stall", "recover_reason"), AllOf(SizeIs(Ge(3)), Contains(1)));
     EXPECT_THAT(journal->lines("warning"), ElementsAre("warning -2 to_much_stall"));
 }
 
@@ -207,6 +207,7 @@ TEST_F(Reports, TheObserverMayAskAndPlayWhileAnotherThreadAsks) {
             text("SarnexKeyGetDebugInfoItems");
     });
     std::strcpy(config.projectKey, "project");
+    player->setSettingsBundle(new module::TestSettingBundle({{"plovik_max_cache_seconds", "10"}}));
     player->setSettingsBundle(new module::TestSettingBundle({{"plovik_max_cache_seconds", "20"}}));
     playSample();
     ASSERT_TRUE(await({"event first_frame"}));

@@ -452,7 +452,8 @@ SHARED_GROUP(kCacheToLive,
     FIELD("live_open_cost", timeBetween(s.log.liveOpenStartTime, s.log.liveOpenEndTime)),
     FIELD("cache_live_hole", timeBetween(s.log.cacheReadEofTime, s.log.liveOpenEndTime)),
     FIELD("cache_live_read_diff", timeBetween(s.log.cacheReadEofTime, s.log.liveReadFirstPktTime)),
-    FIELD("cache_live_render_diff", timeBetween(s.log.firstFrameRenderEnd, s.log.firstLiveVideoFrameRenderEnd)));
+    FIELD("cache_live_render_diff",
+          std::max<int64_t>(timeBetween(s.log.firstFrameRenderEnd, s.log.firstLiveVideoFrameRenderEnd), 0)));
 
 SHARED_GROUP(kBuffersAtFirstFrame,
     FIELD("download_speed", s.log.firstFrameDownloadSpeed),
