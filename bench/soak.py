@@ -47,8 +47,8 @@ def perform(steps, origin, host):
 
 
 def soak(minutes, origin, host, viewer, stream_start):
-    print("| minute | memory, MiB | threads | descriptors | delay, ms | sound after picture: median, worst, ms |")
-    print("|---|---|---|---|---|---|")
+    print("| minute | memory, MiB | threads | descriptors | delay, ms | sound after picture, ms | at worst |")
+    print("|---|---|---|---|---|---|---|")
     start = time.monotonic()
     while time.monotonic() - start < 60 * minutes:
         offsets = []
@@ -57,12 +57,14 @@ def soak(minutes, origin, host, viewer, stream_start):
             since = time.monotonic() + 0.5
             if not stage.wait_for(lambda: len(viewer.since(since)) > 90, 30):
                 sys.exit(f"the picture stands after {steps}")
-            offsets += viewer.sound_offsets(time.monotonic() - 2)
+            offsets += [(offset, steps) for offset in viewer.sound_offsets(time.monotonic() - 2)]
+        worst, worst_steps = max(offsets, key=lambda entry: abs(entry[0]))
         perform(["guests 0", 10], origin, host)
         print(f"| {(time.monotonic() - start) / 60:.1f} | {stage.status_number(host.process, 'VmRSS') // 1024} "
               f"| {stage.status_number(host.process, 'Threads')} | {len(os.listdir(f'/proc/{host.process.pid}/fd'))} "
               f"| {1000 * viewer.delay(stream_start):.0f} "
-              f"| {1000 * statistics.median(offsets):.0f}, {1000 * max(offsets, key=abs):.0f} |", flush=True)
+              f"| {1000 * statistics.median(offset for offset, _ in offsets):.0f} "
+              f"| {1000 * worst:.0f} after {', '.join(map(str, worst_steps))} |", flush=True)
 
 
 def crowd(origin, host):

@@ -52,5 +52,6 @@ inline Bytes extradataOf(const AVBuffer& parameter) {
 
 // That many threads, as far as the machine has cores.
 int usableThreads(int64_t wanted);
+int threadsFor(int64_t width, int64_t height);
 
 }  // namespace com::zq::qxm::player

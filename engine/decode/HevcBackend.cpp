@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cstdarg>
 
 #include "codec/hevc/hevrix.h"
@@ -11,7 +12,8 @@ namespace com::zq::qxm::player {
 namespace {
 
 constexpr char kLogFile[] = "hevc_backend";
-constexpr int kFrameThreads = 3;
+// A container may not tell the size, and it may grow later.
+constexpr int kThreadsForUnknownSize = 3, kMinThreads = 2;
 
 int logLine(void* /*user*/, int /*level*/, const char* format, ...) {
     va_list arguments;
@@ -90,7 +92,10 @@ std::unique_ptr<CodecBackend> openHevcBackend(AVBuffer& parameter, AVValue& opti
     std::optional<NalFraming> framing = NalFraming::parse(CodecId::kHevc, extradataOf(parameter));
     if (!framing) return nullptr;
     INTERFACE_HEVRIX_PARAM settings;
-    Hevrix_dec_param_set_frame_threads(&settings, usableThreads(kFrameThreads));
+    const int32_t width = parameter.getIntValue(key::kWidth, 0),
+                  height = parameter.getIntValue(key::kHeight, 0);
+    const int threads = width > 0 ? std::max(threadsFor(width, height), kMinThreads) : kThreadsForUnknownSize;
+    Hevrix_dec_param_set_frame_threads(&settings, usableThreads(threads));
     Hevrix_dec_param_set_output_method(&settings, options.getIntValue(option::kRjCodecLowLatency, 0) > 0);
     Hevrix_dec_param_set_log_level(&settings, HEVRIX_LOG_WARNING);
     DEC_CONTEXT* decoder = Hevrix_dec_create(&settings);

@@ -14,7 +14,7 @@ namespace {
 constexpr int64_t kMaxPixels = 8192 * 4352;  // level 6.2
 constexpr int kMaxThreads = 8;
 // Each frame thread costs a picture of delay and of memory, so there are only as many as the size needs.
-constexpr int64_t kPixelsPerThread = 1280 * 720;
+constexpr int64_t kPixelsPerThread = 1920 * 1088 / 2;
 
 using ContextPtr = std::unique_ptr<AVCodecContext, LibraryDeleter<avcodec_free_context>>;
 using ParametersPtr = std::unique_ptr<AVCodecParameters, LibraryDeleter<avcodec_parameters_free>>;
@@ -109,8 +109,7 @@ bool LibraryBackend::send(const AVPacket* packet, const FrameHandler& onFrame) {
 bool LibraryBackend::decodeFirst(const AVPacket& packet, const FrameHandler& onFrame) {
     send(&packet, onFrame);
     drain(onFrame);
-    const int64_t pixels = int64_t{mContext->width} * mContext->height;
-    const int threads = usableThreads((pixels + kPixelsPerThread - 1) / kPixelsPerThread);
+    const int threads = threadsFor(mContext->width, mContext->height);
     if (threads <= mThreads || !open(threads)) flush();
     return send(&packet, onFrame);
 }
@@ -123,6 +122,10 @@ std::unique_ptr<CodecBackend> openLibraryBackend(AVBuffer& parameter) {
     if (!codec) return nullptr;
     auto backend = std::make_unique<LibraryBackend>(*codec, parameter);
     return backend->open(1) ? std::move(backend) : nullptr;
+}
+
+int threadsFor(int64_t width, int64_t height) {
+    return usableThreads((width * height + kPixelsPerThread - 1) / kPixelsPerThread);
 }
 
 int usableThreads(int64_t wanted) {
