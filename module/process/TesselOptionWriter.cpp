@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <type_traits>
 
 #include "core/base/TesselLogLine.h"
 #include "module/config/TesselPlayerOnceConfig.h"
@@ -65,6 +66,17 @@ bool store(TesselPlayerOnceConfig& options, const TesselOptionKey& key, const Te
 }
 
 }  // namespace
+
+TesselSetting::TesselSetting(const char* source, int32_t number, bool isGiven)
+    : TesselSetting(source, int64_t{number}, isGiven) {}
+TesselSetting::TesselSetting(const char* source, int64_t number, bool isGiven)
+    : source(source), value(number), isGiven(isGiven) {}
+TesselSetting::TesselSetting(const char* source, float number, bool isGiven)
+    : source(source), value(number), isGiven(isGiven) {}
+TesselSetting::TesselSetting(const char* source, const std::string& text, bool isGiven)
+    : source(source), value(text), isGiven(isGiven) {}
+TesselSetting::TesselSetting(const TesselSetting& other) = default;
+TesselSetting::~TesselSetting() = default;
 
 double TesselSetting::number() const {
     if (const auto* whole = std::get_if<int64_t>(&value)) return static_cast<double>(*whole);

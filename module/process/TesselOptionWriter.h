@@ -12,7 +12,6 @@
 #include <initializer_list>
 #include <memory>
 #include <string>
-#include <type_traits>
 #include <variant>
 
 #include "module/config/TesselConfig.h"
@@ -30,14 +29,13 @@ struct TesselSetting {
     template <class T>
     TesselSetting(const TesselBaseConfig::Value<T>& setting) : TesselSetting("corvel", setting.value) {}
     TesselSetting(int32_t constant) : TesselSetting("default", constant) {}
-    template <class T>
-    TesselSetting(const char* source, const T& content, bool isGiven = true)
-        : source(source), isGiven(isGiven) {
-        if constexpr (std::is_integral_v<T>)
-            value = int64_t{content};
-        else
-            value = content;
-    }
+    TesselSetting(const char* source, int32_t number, bool isGiven = true);
+    TesselSetting(const char* source, int64_t number, bool isGiven = true);
+    TesselSetting(const char* source, float number, bool isGiven = true);
+    TesselSetting(const char* source, const std::string& text, bool isGiven = true);
+    // Not inline: there are hundreds of rows.
+    TesselSetting(const TesselSetting& other);
+    ~TesselSetting();
 
     double number() const;  // of a text: its length
 
