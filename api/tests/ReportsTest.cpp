@@ -207,7 +207,6 @@ TEST_F(Reports, TheObserverMayAskAndPlayWhileAnotherThreadAsks) {
             text("SarnexKeyGetDebugInfoItems");
     });
     std::strcpy(config.projectKey, "project");
-    player->setSettingsBundle(new module::TestSettingBundle({{"plovik_max_cache_seconds", "10"}}));
     player->setSettingsBundle(new module::TestSettingBundle({{"plovik_max_cache_seconds", "20"}}));
     playSample();
     ASSERT_TRUE(await({"event first_frame"}));
