@@ -80,7 +80,7 @@ void set_picture_size(byte_string* pps, uint32_t width, uint32_t height) {
 }
 
 byte_string cut_short(const byte_string& packet) {
-    return edit_slices(packet, [](byte_string* unit, int) { unit->resize(unit->size() - 3); });
+    return edit_slices(packet, [](byte_string* unit, int) { unit->erase(unit->end() - 3, unit->end()); });
 }
 
 std::vector<int> sequence(int count) {
