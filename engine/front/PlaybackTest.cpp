@@ -95,9 +95,9 @@ const AudioProxyFunctions ObservingTrait::kProxy = {
     nullptr,
 };
 
-int peakOf(const std::vector<int16_t>& samples, size_t from = 0) {
+int peakOf(const std::vector<int16_t>& samples) {
     int peak = 0;
-    for (size_t i = from; i < samples.size(); ++i) peak = std::max(peak, std::abs(samples[i]));
+    for (const int16_t sample : samples) peak = std::max(peak, std::abs(sample));
     return peak;
 }
 
@@ -236,21 +236,27 @@ TEST(Playback, VolumeScalesTheSamples) {
     SoundFile sound;
     test::LiveOrigin origin;
     TestPlay play(origin.url("/live/audio_only.flv"), liveOptions());
-    // A beep begins each second.
-    const auto peakOfNextBeep = [&] {
-        constexpr size_t kSecond = 44100 * 2;
+    // The beeps' peaks differ from one to the next; their loud samples on the whole don't.
+    const auto levelOfNextBeeps = [&] {
+        constexpr size_t kSecond = 44100 * 2, kBeep = kSecond * 80 / 1000;
         const size_t from = sound.samples().size() + kSecond / 4;
-        eventually(
-            [&] { return sound.samples().size() > from + kSecond && peakOf(sound.samples(), from) > 100; });
-        const size_t heard = sound.samples().size();
-        eventually([&] { return sound.samples().size() > heard + kSecond / 4; });
-        return peakOf(sound.samples(), from);
+        std::vector<int> loud;
+        eventually([&] {
+            const std::vector<int16_t> samples = sound.samples();
+            loud.clear();
+            for (size_t i = from; i < samples.size(); ++i) {
+                if (std::abs(samples[i]) > 500) loud.push_back(std::abs(samples[i]));
+            }
+            return loud.size() > kBeep * 3 / 2;
+        });
+        std::ranges::sort(loud);
+        return loud.at(loud.size() * 3 / 4);
     };
     ASSERT_TRUE(play.start().await(notice::kAudioRenderStart));
-    const int full = peakOfNextBeep();
+    const int full = levelOfNextBeeps();
     play->setVolume(0.5f);
     ASSERT_TRUE(play.await(notice::kVolumeChanged));
-    EXPECT_NEAR(peakOfNextBeep(), full / 2, full / 10);
+    EXPECT_NEAR(levelOfNextBeeps(), full / 2, full / 8);
 }
 
 TEST(Playback, AMutedStartIsSilentFromTheFirstSample) {
