@@ -51,6 +51,8 @@ Display* display() {
         Display* opened = name.empty() ? nullptr : XOpenDisplay(name.c_str());
         if (!opened) throw std::runtime_error("Xvfb doesn't start");
         setenv("DISPLAY", name.c_str(), 1);
+        // With a display, SDL would have a session bus launched for it, and the bus library leaks in that.
+        setenv("DBUS_SESSION_BUS_ADDRESS", "disabled:", 1);
         return opened;
     }();
     return connection;
