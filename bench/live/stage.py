@@ -176,8 +176,10 @@ class Viewer(contextlib.AbstractContextManager):
         return max(b - a for a, b in zip([start, *times], times))
 
     def sound_offsets(self, start):
-        """By how much each beep came after its picture."""
-        seconds = [when for when, number in self.since(start) if number % clips.FPS == 0]
+        """By how much each beep came after its picture; not for a first picture, which waits for the sound."""
+        pictures = self.since(start)
+        seconds = [when for (earlier, before), (when, number) in zip(pictures, pictures[1:])
+                   if number % clips.FPS == 0 and (number - before) % LOOP == 1 and when - earlier < 0.1]
         offsets = (min((beep - when for when in seconds), key=abs, default=1)
                    for beep, _ in self.stage.beeps if beep >= start)
         return [offset for offset in offsets if abs(offset) < 0.4]
