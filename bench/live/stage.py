@@ -92,7 +92,7 @@ class Stage(contextlib.ExitStack):
                                              folder, "-nocursor", "-noreset"], stdout=subprocess.PIPE, text=True))
         self.environment = {**os.environ, "DISPLAY": ":" + screen.stdout.readline().strip(), "HOME": str(folder),
                             "XDG_RUNTIME_DIR": str(folder), "PULSE_SERVER": f"unix:{folder}/sound",
-                            "SDL_AUDIODRIVER": "pulseaudio"}
+                            "SDL_AUDIODRIVER": "pulseaudio", "DBUS_SESSION_BUS_ADDRESS": "disabled:"}
         with open(folder / "Xvfb_screen0", "rb") as file:
             self.pixels = mmap.mmap(file.fileno(), 0, prot=mmap.PROT_READ)
         header = struct.unpack(">25I", self.pixels[:100])  # of the XWD format

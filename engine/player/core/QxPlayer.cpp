@@ -5,6 +5,7 @@
 #include "engine/player/AVBasePlayer.h"
 #include "engine/player/core/ModuleFactory.h"
 #include "engine/player/core/OperationPayloads.h"
+#include "platform/heap.h"
 #include "runtime/engine/AVCtlPack.h"
 
 namespace com::zq::qxm::player {
@@ -76,6 +77,7 @@ QxPlayer::~QxPlayer() {
     // A node that a query has pinned may keep the panel a moment longer.
     mPanel->setPtrValue(key::kLibraryCallbacks, nullptr);
     mPanel->attach(key::kPipelineLoader, nullptr);
+    platform::returnFreedMemory();
 }
 
 void QxPlayer::release_l(bool async) {

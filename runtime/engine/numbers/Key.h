@@ -42,14 +42,12 @@ enum : uint32_t {
     kChannelLayout = 52,  // int: mask
     kChannelOperation = 53,  // int: mutes or copies one of the first two channels
     kAudioLatency = 54,  // int ms: between the outlet's write and the ear
-    kBufferWaitMs = 56,  // int: how long a filter's last read waited for a free buffer
     kVoiceBufferMs = 58,  // int: audio that a voice may hold
     kVoiceLowMs = 59,  // int: below it a voice counts as empty
     kSampleRate = 62,  // int
     kAudioFrameTag = 63,  // int: accepted by audio frames, never read
     kPts = 64,  // int64: presentation time, ms
     kDts = 65,  // int64: decode time, ms
-    kDeviceBytes = 66,  // int: bytes that the sound device holds
     kLineSize0 = 67,  // int: bytes
     kLineSize1 = 68,  // int
     kLineSize2 = 69,  // int
@@ -102,7 +100,6 @@ enum : uint32_t {
     kBytesLoaded = 160,  // int64
     kBytesPlayed = 163,  // int64
     kCacheDir = 165,  // text
-    kBufferCount = 171,  // int
     kSampleAspectDenominator = 172,  // int
     kSampleAspectNumerator = 173,  // int
     kLogCallback = 174,  // pointer: the address of the player's AVOsWrapper reference
@@ -116,7 +113,6 @@ enum : uint32_t {
     kDataSourceKind = 185,  // int: 0 for a file
     kPlayState = 186,  // int: 1 while the host wants a pause
     kEndCode = 188,  // int: 0 or the error code in an end pack
-    kPlayerObject = 191,  // ref
     kDeviceChanged = 192,  // int
     kSocketBufferSize = 196,  // int: bytes
     kEndExpired = 197,  // int: of an end pack that is to be dropped
@@ -127,7 +123,6 @@ enum : uint32_t {
     kWindow = 207,  // ref: AVWindow
     kWindowOrSet = 208,  // ref: AVWindow, the set when there are several
     kWindowSet = 209,  // ref: AVMultiWindow
-    kVoiceKind = 211,  // int: node id of a pooled voice
     kOperationValue1 = 213,  // int: of the pack of a loop-back operation, as are the next three
     kOperationValue2 = 214,  // int
     kOperationValue3 = 215,  // int
@@ -184,21 +179,14 @@ enum : uint32_t {
     kEglVersion = 353,  // int
     kRadioMode = 354,  // int: 1 plays the sound only
     kRadioModeWanted = 355,  // int
-    kDeviceSampleRate = 358,  // int Hz
-    kDeviceChannels = 359,  // int
-    kWaitDeviceRate = 360,  // int: the audio graph follows the device's rate
-    kWaitDeviceFormat = 361,  // int: the audio graph follows the device's rate and channels
     kCachedMs = 362,  // int64: the smaller of what the formater holds of each track
     kHostObject = 363,  // pointer: set and read through the player holder
-    kVoiceKeepAlive = 379,  // int: the voice wants empty writes while paused
     kReportPaused = 380,  // int: makes the audio outlet post that it has paused
     kReportVoiceEvent = 382,  // int: makes the audio outlet notify the value
     kWriteOnlyZero = 384,  // int: takes a value and always reads 0
-    kOutputDelay = 386,  // int ms: what the device holds beyond the voice's queue
     kMaxExpiredSkips = 396,  // int: audio frames
     kMaxTimeoutDrops = 397,  // int: audio frames
     kRestartCount = 405,  // int
-    kPostResume = 407,  // int
     kPostStart = 408,  // int: start_l doesn't wait
     kPerPlayTime = 413,  // int64 metric
     kCatchUpPlaySpeed = 414,  // float: a speed that the engine chose
@@ -214,7 +202,6 @@ enum : uint32_t {
     kVideoDecoderKind = 434,  // int: which decoder decodes the video
     kAudioDecoderKind = 435,  // int
     kPostPrepare = 437,  // int: prepare_l doesn't wait
-    kTransportRecord = 441,  // bytes
     kLifeId = 443,  // int: messages of an earlier run are dropped
     kHttpOpenStartTime = 446,  // int64: wall clock ms, by stream
     kTransportOpenStartTime = 447,  // int64: wall clock ms, by stream
@@ -262,7 +249,6 @@ enum : uint32_t {
     kSeekAtLoopEnd = 543,  // int
     kSeekMode = 544,  // int
     kEnableExternalProtocol = 552,  // int
-    kExternalProtocol = 553,  // record
     kExternalProtocolName = 554,  // text
     kFormaterData1 = 567,  // bytes: set through the player holder
     kFormaterData2 = 568,  // bytes: set through the player holder
@@ -330,7 +316,6 @@ enum : uint32_t {
     kPlayStartTime = 750,  // int64 ms, monotonic
     kAudioWaitsForVideo = 751,  // int
     kAudioLastRenderTime = 764,  // int64 ms, wall clock
-    kVoiceBlockOpt = 765,  // int
     kVideoParameterSentTime = 769,  // int64: wall clock, ms
     kFirstPictureSentTime = 770,  // int64: wall clock, ms
     kFrameTimeTag = 771,  // int64: carried by frames
@@ -353,8 +338,6 @@ enum : uint32_t {
     kSubtitleUrl = 809,  // text
     kAdditionalSubtitle = 810,  // text
     kSubtitleBytes = 811,  // int64: loaded
-    kRtcFirstAudioPacketTime = 834,  // int64
-    kRtcFirstVideoPacketTime = 836,  // int64
     kSourceTimeTag = 874,  // int64: carried from packets to frames; -1 when unset
     kVideoTag = 879,  // int: carried by video parameters
     kPacketFlagBit0 = 881,  // int: bit 0 of a packet's kFlags
@@ -384,10 +367,8 @@ enum : uint32_t {
     kStartPlaySemaphore = 979,  // pointer: sem_t
     kNeedsStartPlaySync = 980,  // int
     kStartPlaySync = 981,  // int
-    kKeepCodecPool = 986,  // int
     kSpeedChangeMark = 990,  // int
     kSpeedChangeTime = 991,  // int
-    kRenderController = 994,  // ref
     kCloseRequested = 995,  // int
     kStreamInfo = 1002,  // pointer: the formater's table of tracks
     kAbrQueryCallback = 1010,  // pointer: AbrQueryCallback
@@ -448,7 +429,6 @@ enum : uint32_t {
     kCurrentVideoPts = 1189,  // int64 ms
     kPreviousGopBitrate = 1195,  // int64: bits per second
     kDynamicallyAdded = 1196,  // int: the node was inserted into a playing pipeline
-    kSubmoduleDelayRelease = 1197,  // int
     kAudioEffectOk = 1201,  // int
     kEditAudioGraph = 1202,  // int: 1 removes the graph, any other value adds it
     kStagedStartUp = 1207,  // int: the pipeline starts through the loader's gates
@@ -457,7 +437,6 @@ enum : uint32_t {
     kReleaseInvoked = 1211,  // int
     kCloseFromReset = 1212,  // int
     kColorRange = 1214,  // int
-    kVideoProcessorConfig = 1215,  // ref: AVVideoAFProcessorConfig
     kDenoiseThirdValue = 1219,  // int
     kDenoiseSecondValue = 1220,  // int
     kDenoiseFirstValue = 1221,  // int

@@ -12,8 +12,6 @@ enum : int32_t {
     kSwitchStream = 2,
     kPause = 3,
     kResume = 4,
-    kClockPosition = 8,  // travels with a stream; carries kSeekPosition for the clock
-    kBlank = 11,
     kWakeVideoOutlet = 12,
     kFlush = 13,  // travels down each track after a seek
     kParameter = 14,  // a stream's format
@@ -22,10 +20,8 @@ enum : int32_t {
     kSpeed = 18,  // with key::kSpeed
     kUrgent = 21,  // on the heap; overtakes the queue of its kStreamIndex
     kClockTime = 24,  // travels with a stream; carries a time for the clock
-    kPushPicture = 25,  // wakes the video outlet before playback
     kBufferingStart = 26,
     kBufferingTarget = 27,
-    kWindowUpdate = 29,
     kRadioMode = 31,  // with key::kRadioMode
     kDeviceOpened = 32,  // sample rate and channels of the sound device
     kWillClose = 33,  // wakes every wait
@@ -38,16 +34,13 @@ enum : int32_t {
     kSessionId = 54,
     kSmoothClock = 55,
     kVolume = 56,
-    kSeekedWhilePaused = 57,
     kWindow = 58,
     kFirstAVSync = 66,
-    kVoicePause = 67,  // int key 0: 1 pauses, 0 resumes
     kModuleStopped = 69,
     kModulePrepared = 70,
     kLibrarySei = 71,
     kAudioGraphOption = 72,
     kCalituneType = 73,
-    kStopSignal = 74,
     kResendAudioParameter = 75,
     kBroadcastRequest = 79,
     kThreadBinding = 80,
