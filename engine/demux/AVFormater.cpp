@@ -395,6 +395,8 @@ int64_t AVFormater::getInt64Value(uint32_t key, int64_t defaultValue) {
             return mVideo.previousGopBitrate;
         case key::kBytesLoaded:
             return std::max(mReporter.bytesReceived(), mBytesDemuxed.load());  // a file is not received
+        case key::kDurationMs:
+            return mMetrics->getIntValue(option::kDuration, 0);
         case key::kBytesPlayed:
             return mBytesPlayed;
         case key::kInputOpenBeginTime:
@@ -403,8 +405,10 @@ int64_t AVFormater::getInt64Value(uint32_t key, int64_t defaultValue) {
             return mOpenedTime;
         case key::kTracksKnownTime:
             return mTracksKnownTime;
+        case key::kFirstVideoPacketReadTime:
         case key::kFirstVideoPacketTime:
             return mVideo.firstPacketTime;
+        case key::kFirstAudioPacketReadTime:
         case key::kFirstAudioPacketTime:
             return mAudio.firstPacketTime;
         case key::kFirstVideoPosition:

@@ -248,7 +248,9 @@ void VideoOutlet::reportShown(int64_t pts) {
                isGapExcused);
 
     ++mRun.countedPictures;
-    if (!isGapExcused && nowMs - mRun.countedSinceMs < kFpsPeriodMs) return;
+    // The first rate comes early: hosts ask for it a second after the first picture.
+    const int64_t periodMs = mRenderFps > 0 ? kFpsPeriodMs : kFpsPeriodMs / 2;
+    if (!isGapExcused && nowMs - mRun.countedSinceMs < periodMs) return;
     if (!isGapExcused)
         mRenderFps = mRun.countedPictures * 1000.f / static_cast<float>(nowMs - mRun.countedSinceMs);
     mRun.countedSinceMs = nowMs;
