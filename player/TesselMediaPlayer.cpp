@@ -8,6 +8,7 @@
 #include "core/base/TesselURL.h"
 #include "core/base/TesselUtils.h"
 #include "player/TesselMediaPlayerStopManager.h"
+#include "runtime/engine/NoticeText.h"
 #include "runtime/engine/numbers/Notice.h"
 
 namespace tesselplayer::module {
@@ -16,21 +17,6 @@ namespace {
 
 namespace notice = com::zq::qxm::notice;
 using enum TesselMediaPlayerStatus;
-
-constexpr int32_t kNoticesWithText[] = {
-    notice::kSei,
-    notice::kStreamInfo,
-    notice::kMaskInfo,
-    notice::kSubtitleText,
-    notice::kSubtitleSwitched,
-    notice::kTransportReport,
-    notice::kTransportEvent,
-    notice::kFramesSkipped,
-    notice::kAbrSwitchReport,
-    notice::kAbrDecision,
-    notice::kLibrarySei,
-    notice::kExternEvent,
-};
 
 // Of seeking, looping and the engine's inner steps: nothing that a live player acts on.
 constexpr int32_t kUnusedNotices[] = {
@@ -234,7 +220,7 @@ void TesselMediaPlayer::onNotify(int32_t what, int64_t code, const std::string& 
         case notice::kVoiceEvent:
             return tell(&Callback::onAudioInterrupted, lowHalf(code), highHalf(code));
     }
-    if (std::ranges::count(kNoticesWithText, what) > 0)
+    if (notice::carriesText(what))
         tell(&Callback::onExternInfo, what, code, info);
     else if (what >= 0 && what <= kLastUsedNotice && std::ranges::count(kUnusedNotices, what) == 0)
         tell(&Callback::onInfo, what, code);

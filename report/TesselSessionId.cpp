@@ -27,7 +27,7 @@ std::string makeSessionId(std::string prefix, int32_t version) {
     }
     std::string id = prefix + "." + to_string(base::TesselTime::currentTimeMs());
     if (version == kWithHash)
-        id += "." + to_string(static_cast<int32_t>(base::TesselUtils::hashString(randomText())));
+        id.append(".").append(to_string(static_cast<int32_t>(base::TesselUtils::hashString(randomText()))));
     return id;
 }
 

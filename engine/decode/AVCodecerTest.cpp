@@ -5,6 +5,7 @@
 
 #include "engine/decode/PictureTimes.h"
 #include "engine/demux/TestInput.h"
+#include "runtime/engine/QxGlobalConfig.h"
 #include "runtime/engine/StreamParameter.h"
 #include "runtime/kit/Md5.h"
 #include "tests/support/LiveOrigin.h"
@@ -123,6 +124,21 @@ INSTANTIATE_TEST_SUITE_P(AVCodecer, Samples, testing::Range<size_t>(0, std::size
                                  name, [](char c) { return !isalnum(c); }, '_');
                              return name;
                          });
+
+TEST(AVCodecer, DecodesTheSameIntoTheEnginesOwnBuffers) {
+    test::LiveOrigin origin;
+    for (const std::string& url : {origin.url("/file/resolution_change.flv"),
+                                   TEST_DATA_DIR "/h264_1080p.flv"s, TEST_DATA_DIR "/hevc_444.ts"s}) {
+        SCOPED_TRACE(url);
+        const Decoding expected(url);
+        QxGlobalConfig::instance().setIntValue(QxGlobalConfig::kEnableMemoryPool, 1);
+        const Decoding pooled(url);
+        QxGlobalConfig::instance().setIntValue(QxGlobalConfig::kEnableMemoryPool, 0);
+
+        EXPECT_EQ(pooled.md5.hexDigest(), expected.md5.hexDigest());
+        EXPECT_EQ(pooled.audioTimes, expected.audioTimes);
+    }
+}
 
 TEST(PictureTimes, LostPicturesShiftTheTimesOnlyUpToTheNextKeyFrame) {
     PictureTimes times;

@@ -6,6 +6,8 @@
 #include "engine/demux/MediaLibrary.h"
 #include "engine/demux/TrackFormat.h"
 #include "runtime/engine/AVNumbers.h"
+#include "runtime/engine/FFAVFrameBufferPool.h"
+#include "runtime/engine/QxGlobalConfig.h"
 
 namespace com::zq::qxm::player {
 
@@ -41,6 +43,9 @@ private:
     const AVCodec& mCodec;
     const ParametersPtr mParameters{avcodec_parameters_alloc()};
     const FramePtr mFrame = makeFrame();
+    // The library recycles frames itself: ours are wanted only where the engine's pool is to hold them.
+    const bool mEnableGetBuffer2 = getGlobalIntValue(QxGlobalConfig::kEnableMemoryPool, 0) != 0;
+    ffmpeg::FFGetBufferContext mGetBuffer;  // outlives mContext, which points to it
     ContextPtr mContext;
     int mThreads = 0;
 };
@@ -69,6 +74,7 @@ bool LibraryBackend::open(int threads) {
     context->pkt_timebase = {1, 1000};
     context->max_pixels = kMaxPixels;
     context->thread_count = threads;
+    mGetBuffer.install(context.get(), &mCodec, mEnableGetBuffer2);
     if (avcodec_open2(context.get(), &mCodec, nullptr) < 0) return false;
     mContext = std::move(context);
     mThreads = threads;

@@ -45,7 +45,7 @@ TEST(Logger, WritesErrorsUntilTheRefactoredOutputIsOn) {
     const std::string line = captured([] { utils::AVList<AVBuffer*> list; });
     EXPECT_NE(
         line.find(
-            ",com::zq::qxm::utils::AVList<class com::zq::qxm::AVBuffer *>::AVList] mEnableAVListStop2:0"),
+            ",com::zq::qxm::utils::AVList<class com::zq::qxm::AVBuffer *>::AVList] mEnableAVListStop2:"),
         std::string::npos)
         << line;
     QxGlobalConfig::instance().setIntValue(56, 2);

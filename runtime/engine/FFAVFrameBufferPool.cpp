@@ -221,6 +221,10 @@ void FFGetBufferContext::install(AVCodecContext* context, const AVCodec* codec, 
     }
     context->opaque = this;
     context->get_buffer2 = ffGetBuffer2;
+#if FF_API_THREAD_SAFE_CALLBACKS
+    // Libraries that have this field otherwise warn, and make frame threads ask through the caller's thread.
+    AV_NOWARN_DEPRECATED(context->thread_safe_callbacks = 1;)
+#endif
     AV_LOG(2, this, "AVGetBuffer2 enable");
 }
 

@@ -5,6 +5,7 @@
 #include "engine/player/AVOutlet.h"
 #include "engine/player/core/AVPlayerWraper.h"
 #include "runtime/engine/AVCtlPack.h"
+#include "runtime/engine/NoticeText.h"
 
 namespace com::zq::qxm::player {
 
@@ -38,20 +39,6 @@ constexpr int32_t kPassedKinds[] = {
     MessageKind::kSpeedChange,    MessageKind::kRenderStall,  MessageKind::kMaskInfo,
     MessageKind::kDemuxerStall,   MessageKind::kDecoderStall, MessageKind::kPtsBack,
     MessageKind::kSyncTrace,      MessageKind::kHostNotice,   MessageKind::kHostNotice2,
-};
-
-constexpr int32_t kNoticesWithText[] = {
-    notice::kSei,
-    notice::kStreamInfo,
-    notice::kMaskInfo,
-    notice::kSubtitleText,
-    notice::kSubtitleSwitched,
-    notice::kTransportReport,
-    notice::kTransportEvent,
-    notice::kFramesSkipped,
-    notice::kAbrSwitchReport,
-    notice::kAbrDecision,
-    notice::kLibrarySei,
 };
 
 // In the low 16 bits of an end's parameter: the play is over whatever the other outlet does.
@@ -114,7 +101,7 @@ void AVPlayerWraper::handleMessage(AVMessage& message) {
 }
 
 void AVPlayerWraper::handleNotify(AVMessage& message) {
-    if (std::ranges::count(kNoticesWithText, message.code) > 0) return forwardPayload(message);
+    if (notice::carriesText(message.code)) return forwardPayload(message);
     if (message.code == notice::kRenderStallContext) {
         saveBuffersContext();
         if (message.parameter == 0) buildErrorContext();
