@@ -28,8 +28,8 @@ def ffplay(width, height, url, _backup):
 
 
 def mpv(width, height, url, backup):
-    return ["mpv", "--no-config", "--really-quiet", "--no-border", "--osc=no", f"--geometry={width}x{height}+0+0",
-            url, *([backup] if backup else [])]
+    return ["mpv", "--no-config", "--really-quiet", "--no-border", "--osc=no", "--vo=x11",
+            f"--geometry={width}x{height}+0+0", url, *([backup] if backup else [])]
 
 
 PLAYERS = {"orvane-play": orvane, "ffplay": ffplay, "mpv": mpv}

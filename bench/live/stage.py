@@ -20,7 +20,7 @@ ROOT = Path(__file__).resolve().parents[2]
 PROGRAMS = ROOT / "build/bin"
 CLIPS = ROOT / "build/clips"
 LOOP = clips.FPS * clips.SECONDS
-PACKAGES = ["ffmpeg", "mpv", "pulseaudio", "pulseaudio-utils", "libgl1-mesa-dri"]
+PACKAGES = ["ffmpeg", "mpv", "pulseaudio", "pulseaudio-utils"]
 
 
 def prepare():
@@ -92,7 +92,9 @@ class Stage(contextlib.ExitStack):
                                              folder, "-nocursor", "-noreset"], stdout=subprocess.PIPE, text=True))
         self.environment = {**os.environ, "DISPLAY": ":" + screen.stdout.readline().strip(), "HOME": str(folder),
                             "XDG_RUNTIME_DIR": str(folder), "PULSE_SERVER": f"unix:{folder}/sound",
-                            "SDL_AUDIODRIVER": "pulseaudio", "DBUS_SESSION_BUS_ADDRESS": "disabled:"}
+                            "SDL_AUDIODRIVER": "pulseaudio", "DBUS_SESSION_BUS_ADDRESS": "disabled:",
+                            # Xvfb has no graphics card, and an emulated one would cost ffplay five times as much.
+                            "SDL_RENDER_DRIVER": "software", "SDL_FRAMEBUFFER_ACCELERATION": "0"}
         with open(folder / "Xvfb_screen0", "rb") as file:
             self.pixels = mmap.mmap(file.fileno(), 0, prot=mmap.PROT_READ)
         header = struct.unpack(">25I", self.pixels[:100])  # of the XWD format
