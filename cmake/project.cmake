@@ -46,5 +46,6 @@ function(add_folder_test library)
     target_link_libraries(${library}_test PRIVATE ${library} project_flags GTest::gmock GTest::gtest_main)
     target_compile_definitions(${library}_test PRIVATE
         TEST_DATA_DIR="${CMAKE_CURRENT_SOURCE_DIR}/testdata" TEST_MEDIA_DIR="${CMAKE_SOURCE_DIR}/tests/media")
-    gtest_discover_tests(${library}_test DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60 NO_PRETTY_VALUES PROPERTIES TIMEOUT 300)
+    gtest_discover_tests(${library}_test DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60 NO_PRETTY_VALUES PROPERTIES TIMEOUT 300
+        ENVIRONMENT TSAN_OPTIONS=suppressions=${CMAKE_SOURCE_DIR}/cmake/thread_sanitizer.supp)
 endfunction()
