@@ -93,7 +93,8 @@ TEST_F(LongPlay, CountsBytesBeyond32Bits) {
     for (const int64_t quarter : {1, 2, 3, 4})
         ASSERT_TRUE(eventually([&] { return origin.bodyBytesSent() > kBorder / 4 * quarter + kOnTheirWay; }));
     player->stop();
-    EXPECT_THAT(bytes.get(), testing::AllOf(testing::Gt(kBorder), testing::Le(origin.bodyBytesSent())));
+    const int64_t reported = bytes.get();
+    EXPECT_THAT(reported, testing::AllOf(testing::Gt(kBorder), testing::Le(origin.bodyBytesSent())));
     player->setObserver(newObserver(journal));
 }
 

@@ -182,8 +182,7 @@ class Viewer(contextlib.AbstractContextManager):
         pictures = self.since(start)
         seconds = [when for (earlier, before), (when, number) in zip(pictures, pictures[1:])
                    if number % clips.FPS == 0 and (number - before) % LOOP == 1 and when - earlier < 0.1]
-        offsets = (min((beep - when for when in seconds), key=abs, default=1)
-                   for beep, _ in self.stage.beeps if beep >= start)
+        offsets = (min((beep - when for beep, _ in self.stage.beeps), key=abs, default=1) for when in seconds)
         return [offset for offset in offsets if abs(offset) < 0.4]
 
     def delay(self, stream_start):
