@@ -10,6 +10,7 @@
 #include "api/OrvaneImpl.h"
 #include "api/common/OrvaneNames.h"
 #include "api/common/ValueText.h"
+#include "core/base/Quillon.h"
 #include "core/base/TesselBuildInfo.h"
 #include "module/config/TesselAppInfo.h"
 #include "module/config/TesselGlobalConfig.h"
@@ -17,7 +18,6 @@
 #include "module/net/TesselFerrio.h"
 #include "module/net/TesselNodeOptimize.h"
 #include "platform/private_file.h"
-#include "report/Quillon.h"
 #include "report/Tallyx.h"
 #include "runtime/kit/LogSink.h"
 

@@ -20,7 +20,7 @@ PlayerContext::PlayerContext(Orvane* owner) : owner(owner), id(base::nextInstanc
 void PlayerContext::createComponents(TesselMediaPlayer::Callback* mediaPlayerCallback,
                                      TesselMediaPlayer::StopCallback* stopCallback,
                                      TesselRetryProcessor::Callback* retryCallback) {
-    config = std::make_unique<TesselConfig>(thread.looper(), &onceConfig);
+    config = std::make_unique<TesselPlayerConfig>(thread.looper(), &onceConfig);
     properties().getters.setInt("SarnexKeyGetOrvaneId", id);
     ferrio().setPlayerId(id);
 

@@ -13,11 +13,11 @@
 #include "api/include/Orvane.h"
 #include "core/base/TesselLogLine.h"
 #include "core/base/TesselSnapshot.h"
-#include "module/config/TesselConfig.h"
 #include "module/config/TesselOptionKeys.h"
 #include "module/config/TesselPlayerOnceConfig.h"
 #include "player/TesselMediaPlayer.h"
 #include "player/TesselMediaPlayerStopManager.h"
+#include "player/TesselPlayerConfig.h"
 #include "player/TesselRetryProcessor.h"
 #include "report/TesselEventLog.h"
 
@@ -89,7 +89,7 @@ struct PlayerContext {
 
     const std::shared_ptr<OrvaneObserverWrapper> observer = std::make_shared<OrvaneObserverWrapper>();
     module::TesselPlayerOnceConfig onceConfig;
-    std::unique_ptr<module::TesselConfig> config;
+    std::unique_ptr<module::TesselPlayerConfig> config;
     std::shared_ptr<module::TesselEventLog> eventLog;
     std::shared_ptr<module::TesselMediaPlayerStopManager> stopManager;  // null if the settings forbid it
     std::shared_ptr<module::TesselMediaPlayer> mediaPlayer;

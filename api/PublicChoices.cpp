@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <initializer_list>
 
-#include "player/TesselErrorRecord.h"
+#include "module/quality/TesselErrorRecord.h"
 #include "runtime/engine/numbers/Error.h"
 
 namespace tesselplayer::orvane {

@@ -3,13 +3,13 @@
 
 #include "bench/StreamDocument.h"
 #include "core/base/TesselCppLooper.h"
-#include "module/config/TesselConfig.h"
 #include "module/config/TesselPlayerOnceConfig.h"
+#include "player/TesselPlayerConfig.h"
 
 namespace {
 
 using namespace tesselplayer;
-using module::TesselConfig;
+using module::TesselPlayerConfig;
 
 const std::shared_ptr<base::TesselLooper>& looper() {
     static const std::shared_ptr<base::TesselLooper> looper =
@@ -19,14 +19,15 @@ const std::shared_ptr<base::TesselLooper>& looper() {
 
 void makeConfig(benchmark::State& state) {
     module::TesselPlayerOnceConfig onceConfig;
-    for (auto _ : state) benchmark::DoNotOptimize(std::make_unique<TesselConfig>(looper(), &onceConfig));
-    state.counters["bytes"] = sizeof(TesselConfig);
+    for (auto _ : state)
+        benchmark::DoNotOptimize(std::make_unique<TesselPlayerConfig>(looper(), &onceConfig));
+    state.counters["bytes"] = sizeof(TesselPlayerConfig);
 }
 BENCHMARK(makeConfig);
 
 void resetConfig(benchmark::State& state) {
     module::TesselPlayerOnceConfig onceConfig;
-    TesselConfig config(looper(), &onceConfig);
+    TesselPlayerConfig config(looper(), &onceConfig);
     for (auto _ : state) config.reset();
 }
 BENCHMARK(resetConfig);
@@ -39,7 +40,7 @@ BENCHMARK(parseDocument);
 void makeConfigAndRead(benchmark::State& state) {
     module::TesselPlayerOnceConfig onceConfig;
     for (auto _ : state) {
-        TesselConfig config(looper(), &onceConfig);
+        TesselPlayerConfig config(looper(), &onceConfig);
         config.setStreamData(documentText());
         config.setResolution(module::TesselResolution::HD, false);
         config.setFormat(module::TesselFormat::FLV, false);

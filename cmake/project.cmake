@@ -49,3 +49,10 @@ function(add_folder_test library)
     gtest_discover_tests(${library}_test DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60 NO_PRETTY_VALUES PROPERTIES TIMEOUT 300
         ENVIRONMENT TSAN_OPTIONS=suppressions=${CMAKE_SOURCE_DIR}/cmake/thread_sanitizer.supp)
 endfunction()
+
+# What only a folder's tests use: link_folder_test(module_net test_origin).
+function(link_folder_test library)
+    if(BUILD_TESTING)
+        target_link_libraries(${library}_test PRIVATE ${ARGN})
+    endif()
+endfunction()

@@ -8,11 +8,11 @@
 #include "api/include/OrvaneFrames.h"
 #include "api/include/OrvaneObserver.h"
 #include "module/config/TesselOptionKeys.h"
-#include "module/config/TestConfig.h"
 #include "player/TesselMediaPlayerStopManager.h"
 #include "player/TesselVideoRender.h"
 #include "runtime/engine/numbers/Notice.h"
 #include "tests/support/LiveOrigin.h"
+#include "tests/support/TestConfig.h"
 
 namespace tesselplayer::module {
 namespace {

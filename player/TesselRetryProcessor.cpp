@@ -5,9 +5,9 @@
 
 #include "core/base/TesselInstanceId.h"
 #include "core/base/TesselLogLine.h"
-#include "module/config/TesselConfig.h"
 #include "module/net/TesselLocalDNSHelp.h"
 #include "module/net/TesselNodeRedirect.h"
+#include "player/TesselPlayerConfig.h"
 #include "runtime/engine/numbers/Error.h"
 
 namespace tesselplayer::module {
@@ -57,7 +57,7 @@ constexpr std::pair<int32_t, const char*> kUrlErrors[] = {
 }  // namespace
 
 TesselRetryProcessor::TesselRetryProcessor(const std::shared_ptr<base::TesselLooper>& looper,
-                                           TesselConfig* config)
+                                           TesselPlayerConfig* config)
     : mInstanceId(base::nextInstanceId()),
       mConfig(config),
       mHandler(std::make_shared<base::TesselHandler>(looper, this, "TesselRetryProcessorHandle")) {

@@ -4,10 +4,10 @@
 
 #include <future>
 
-#include "module/config/TestConfig.h"
 #include "module/net/TesselNodeRedirect.h"
 #include "module/net/TestNetworkClient.h"
 #include "runtime/engine/numbers/Error.h"
+#include "tests/support/TestConfig.h"
 
 namespace tesselplayer::module {
 namespace {

@@ -6,10 +6,10 @@
 #include "core/base/TesselHandler.h"
 #include "core/base/TesselInstanceId.h"
 #include "core/base/TesselLogLine.h"
-#include "module/config/TesselConfig.h"
 #include "module/config/TesselOptionKeys.h"
 #include "module/config/TesselPlayerOnceConfig.h"
 #include "player/TesselMediaPlayer.h"
+#include "player/TesselPlayerConfig.h"
 #include "player/TesselXRController.h"
 #include "player/WinCallbackRender.h"
 
@@ -49,7 +49,7 @@ struct TesselVideoRender::Windows {
     std::vector<std::weak_ptr<WinCallbackRender>> retired;
 };
 
-TesselVideoRender::TesselVideoRender(TesselConfig* config)
+TesselVideoRender::TesselVideoRender(TesselPlayerConfig* config)
     : mInstanceId(base::nextInstanceId()), mConfig(config), mWindows(std::make_unique<Windows>()) {
     TESSEL_LOGI(mInstanceId, "TesselVideoRender(%p)", static_cast<void*>(this));
 }

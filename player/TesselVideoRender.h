@@ -7,10 +7,7 @@
 #include <string>
 
 #include "api/include/OrvaneTypes.h"
-
-namespace tesselplayer::base {
-class TesselJSONObject;
-}
+#include "report/TesselEffectSource.h"
 
 namespace tesselplayer::orvane {
 class OrvaneEffectParamsBase;
@@ -19,14 +16,14 @@ class OrvaneObserver;
 
 namespace tesselplayer::module {
 
-class TesselConfig;
 class TesselMediaPlayer;
+class TesselPlayerConfig;
 
 // Belongs to the player's thread; the const operations are for any thread.
-class TesselVideoRender {
+class TesselVideoRender final : public TesselEffectSource {
 public:
-    explicit TesselVideoRender(TesselConfig* config);  // the configuration owns it
-    ~TesselVideoRender();                              // waits for a frame that the observer has in hand
+    explicit TesselVideoRender(TesselPlayerConfig* config);  // the configuration owns it
+    ~TesselVideoRender();  // waits for a frame that the observer has in hand
     TesselVideoRender(const TesselVideoRender&) = delete;
     TesselVideoRender& operator=(const TesselVideoRender&) = delete;
 
@@ -56,16 +53,15 @@ public:
     void enableVideoEffect(orvane::OrvaneVideoEffectType type, bool enable, const std::string& reason);
     bool isVideoEffectUsed(orvane::OrvaneVideoEffectType type) const;
 
-    // Fields of the reported events.
-    void fillEffectNotUseReason(base::TesselJSONObject& event) const;
-    void fillEffectConfigInfo(base::TesselJSONObject& event) const;  // includes the above
-    void fillSuperResolutionSize(base::TesselJSONObject& event) const;
+    void fillEffectNotUseReason(base::TesselJSONObject& event) const override;
+    void fillEffectConfigInfo(base::TesselJSONObject& event) const override;
+    void fillSuperResolutionSize(base::TesselJSONObject& event) const override;
 
 private:
     struct Windows;  // keeps the engine's headers out of this one
 
     const int32_t mInstanceId;
-    TesselConfig* const mConfig;
+    TesselPlayerConfig* const mConfig;
     const std::unique_ptr<Windows> mWindows;
     std::shared_ptr<TesselMediaPlayer> mPlayer;
     std::atomic<int32_t> mVideoWidth = 0;

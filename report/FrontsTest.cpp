@@ -6,10 +6,10 @@
 #include <future>
 #include <set>
 
+#include "core/base/Quillon.h"
 #include "platform/private_file.h"
 #include "platform/record_queue.h"
 #include "report/EventDefine.h"
-#include "report/Quillon.h"
 #include "report/Tallyx.h"
 #include "tests/support/TemporaryFolder.h"
 

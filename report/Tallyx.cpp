@@ -3,6 +3,7 @@
 #include <atomic>
 #include <mutex>
 
+#include "core/base/TesselAnalyticsIds.h"
 #include "core/base/TesselLogLine.h"
 #include "core/base/TesselUtils.h"
 #include "platform/tallyx.h"
@@ -11,14 +12,14 @@ namespace tesselplayer::depend {
 
 namespace {
 
+using Ids = base::TesselAnalyticsIds;
+
 constexpr int64_t kDefaultDeviceId = 1234567890;
 
 struct Process {
     std::mutex launchMutex;  // guards isLaunched, and is held while that changes
     bool isLaunched = false;
     std::atomic<bool> logsEvents = false;
-    std::atomic<int64_t> appId = 0;
-    std::atomic<int64_t> deviceId = 0;
 };
 
 Process& process() {
@@ -45,9 +46,9 @@ bool Tallyx::init() const {
     if (!app_version.empty()) settings.header.emplace("app_version", app_version);
     if (!auto_device_id) {
         if (device_id == 0) TESSEL_LOGE(nullptr, "input did illegal, use default deviceID 1234567890");
-        process().deviceId = settings.deviceId = device_id != 0 ? device_id : kDefaultDeviceId;
+        Ids::deviceId = settings.deviceId = device_id != 0 ? device_id : kDefaultDeviceId;
     }
-    if (const int64_t number = base::TesselUtils::toInt64(appid, 0)) process().appId = number;
+    if (const int64_t number = base::TesselUtils::toInt64(appid, 0)) Ids::appId = number;
     process().logsEvents = log_enabled;
     tallyx::Tallyx_launch(settings);
     process().isLaunched = true;
@@ -75,12 +76,12 @@ void Tallyx::onEvent(const std::string& name, const std::string& parameters) {
 
 void Tallyx::onDeviceIDUpdate(int64_t deviceId) {
     TESSEL_LOGD(nullptr, "Tallyx onDeviceIDUpdate, did: %ld", deviceId);
-    process().deviceId = deviceId;
+    Ids::deviceId = deviceId;
 }
 
-int64_t Tallyx::getAppId() { return process().appId; }
+int64_t Tallyx::getAppId() { return Ids::appId; }
 
-int64_t Tallyx::getDeviceId() { return process().deviceId; }
+int64_t Tallyx::getDeviceId() { return Ids::deviceId; }
 
 }  // namespace tesselplayer::depend
 

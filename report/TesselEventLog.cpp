@@ -14,8 +14,9 @@
 #include "core/base/TesselUuid.h"
 #include "module/config/TesselConfig.h"
 #include "module/config/TesselVexaHooks.h"
+#include "module/quality/TesselQualityLogger.h"
+#include "module/quality/TesselSecrets.h"
 #include "report/Tallyx.h"
-#include "report/TesselSecrets.h"
 #include "report/Tickvane.h"
 
 namespace tesselplayer::module {

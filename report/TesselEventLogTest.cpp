@@ -11,8 +11,8 @@
 #include "platform/beaconry.h"
 #include "report/EventDefine.h"
 #include "report/Tallyx.h"
-#include "report/TestLoggedPlayer.h"
 #include "tests/support/TemporaryFolder.h"
+#include "tests/support/TestLoggedPlayer.h"
 
 namespace tesselplayer::module {
 namespace {

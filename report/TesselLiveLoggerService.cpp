@@ -21,8 +21,8 @@ constexpr int64_t kStallSampleIntervalMs = 2000;
 }  // namespace
 
 TesselLiveLoggerService::TesselLiveLoggerService(const std::shared_ptr<base::TesselLooper>& looper,
-                                                 TesselConfig* config)
-    : TesselLiveLoggerV2(config, base::nextInstanceId()),
+                                                 TesselConfig* config, const TesselEffectSource& effects)
+    : TesselLiveLoggerV2(config, effects, base::nextInstanceId()),
       mConfig(config),
       mHandler(
           std::make_shared<base::TesselHandler>(looper, static_cast<Callback*>(this), "Vq.LoggerService")) {}

@@ -13,13 +13,12 @@ namespace tesselplayer::module {
 // The timers run on the player's thread, which also starts and stops them.
 class TesselLiveLoggerService : public TesselLiveLoggerV2, private base::TesselHandler::Callback {
 public:
-    // The configuration owns its service.
-    TesselLiveLoggerService(const std::shared_ptr<base::TesselLooper>& looper, TesselConfig* config);
+    TesselLiveLoggerService(const std::shared_ptr<base::TesselLooper>& looper, TesselConfig* config,
+                            const TesselEffectSource& effects);
     ~TesselLiveLoggerService() override;
 
-    // Less than two seconds is ignored.
-    void setReportInterval(int64_t ms);
-    void setPreviewReportInterval(int64_t ms);  // for real-time play
+    void setReportInterval(int64_t ms) override;
+    void setPreviewReportInterval(int64_t ms) override;
 
     void startPeriodicReport();  // at each session's first frame: the next report comes a whole period later
     void start();                // at the play's first frame: the timers do their work from now on

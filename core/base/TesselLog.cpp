@@ -10,12 +10,12 @@
 #include <utility>
 #include <vector>
 
+#include "core/base/Quillon.h"
 #include "core/base/TesselLogLine.h"
 #include "core/base/TesselTime.h"
 #include "core/base/TesselUtils.h"
 #include "platform/debugger.h"
 #include "platform/thread.h"
-#include "report/Quillon.h"
 
 namespace tesselplayer::base {
 namespace {

@@ -10,11 +10,11 @@
 #include <iterator>
 #include <thread>
 
+#include "core/base/Quillon.h"
 #include "core/base/TesselLogLine.h"
 #include "core/base/TesselScopeTimer.h"
 #include "platform/debugger.h"
 #include "platform/thread.h"
-#include "report/Quillon.h"
 
 namespace tesselplayer::base {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <mutex>
 
-#include "report/Tallyx.h"
+#include "core/base/TesselAnalyticsIds.h"
 
 namespace tesselplayer::module {
 
@@ -42,9 +42,10 @@ std::string TesselAppInfo::getAppChannel() { return get(&State::channel); }
 void TesselAppInfo::setAppChannel(const std::string& channel) { set(&State::channel, channel); }
 
 void TesselAppInfo::complete() {
-    if (getAppId() == 0) setAppId(depend::Tallyx::getAppId());
+    if (getAppId() == 0) setAppId(base::TesselAnalyticsIds::appId);
     if (!getDeviceIdText().empty()) return;
-    if (const int64_t deviceId = depend::Tallyx::getDeviceId()) setDeviceIdText(std::to_string(deviceId));
+    if (const int64_t deviceId = base::TesselAnalyticsIds::deviceId)
+        setDeviceIdText(std::to_string(deviceId));
 }
 
 }  // namespace tesselplayer::module

@@ -6,9 +6,6 @@
 #include "core/base/TesselLogLine.h"
 #include "core/base/TesselScopeTimer.h"
 #include "module/config/TesselPlayerOnceConfig.h"
-#include "module/net/TesselFerrio.h"
-#include "player/TesselVideoRender.h"
-#include "player/TesselXRController.h"
 
 namespace tesselplayer::module {
 
@@ -57,16 +54,8 @@ void replace(T& stored, T value, const char* name, const TesselLogInfo& place) {
 
 }  // namespace
 
-TesselConfig::TesselConfig(const std::shared_ptr<base::TesselLooper>& looper,
-                           TesselPlayerOnceConfig* onceConfig)
-    : mInstanceId(base::nextInstanceId()),
-      mOnceConfig(onceConfig),
-      mCorvelConfig(defaultCorvelConfig()),
-      mDNS(mInstanceId, this),
-      mLoggerService(looper, this),
-      mXRController(std::make_shared<TesselXRController>()),
-      mVideoRender(std::make_unique<TesselVideoRender>(this)),
-      mFerrio(std::make_shared<TesselFerrio>(looper, this)) {
+TesselConfig::TesselConfig(TesselPlayerOnceConfig* onceConfig)
+    : mInstanceId(base::nextInstanceId()), mOnceConfig(onceConfig), mCorvelConfig(defaultCorvelConfig()) {
     const base::TesselScopeTimer timer(base::TesselScopeTimer::Unit::Us, TESSEL_LOG_INFO(mInstanceId));
     TESSEL_LOGD(mInstanceId, "TesselConfig()");
     reset();
@@ -113,8 +102,7 @@ bool TesselConfig::setSettingsBundle(orvane::ILiveSettingBundle* bundle) {
         mCorvelConfig.set(defaultCorvelConfig());
         return true;
     }
-    const std::string changed = load(mCorvelConfig, *bundle, false);
-    mLoggerService.getPropertyBundle()->player.settingsInfo = changed;
+    onSettingsChanged(load(mCorvelConfig, *bundle, false));
 
     // Hosts that give no settings for the whole process want those of the first player there.
     static std::once_flag isFirst;

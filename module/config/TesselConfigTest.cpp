@@ -9,6 +9,7 @@
 #include "module/config/TesselOptionKeys.h"
 #include "module/config/TesselPlayerOnceConfig.h"
 #include "module/config/TestSettingBundle.h"
+#include "player/TesselPlayerConfig.h"
 
 namespace tesselplayer::module {
 namespace {
@@ -27,7 +28,7 @@ std::string streamData(const std::string& host) {
 struct Player {
     TesselPlayerOnceConfig onceConfig;
     const std::shared_ptr<base::TesselCppLooper> looper = std::make_shared<base::TesselCppLooper>("Test");
-    TesselConfig config{looper, &onceConfig};
+    TesselPlayerConfig config{looper, &onceConfig};
 };
 
 // Only the first player of a process shares its settings, so this test comes first.

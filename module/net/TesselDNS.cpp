@@ -8,6 +8,7 @@
 #include "module/config/TesselConfig.h"
 #include "module/net/TesselNodeOptimize.h"
 #include "module/net/TesselNodeRedirect.h"
+#include "module/quality/TesselQualityLogger.h"
 
 namespace tesselplayer::module {
 
@@ -74,7 +75,7 @@ const char* TesselDNS::useNodeOptimizer(Result& result) {
 }
 
 std::string TesselDNS::getRealtimeIP(const std::string& host) {
-    TesselLiveLoggerService& logger = mConfig->getLoggerService();
+    TesselQualityLogger& logger = mConfig->getLoggerService();
     const base::TesselJSONObject wish = mConfig->getPropertyConfig()->getJSON("SarnexKeySetRealtimeIP");
     const std::string flvIp = wish.optString("cdn_ip_flv", "");
     const std::string tavroIp = wish.optString("cdn_ip_tavro", "");
@@ -152,7 +153,7 @@ std::vector<std::string> TesselDNS::ipsAmong(const std::vector<std::string>& tex
 }
 
 void TesselDNS::reportChoice(const std::string& ip, const char* symbol) {
-    TesselLiveLoggerService& logger = mConfig->getLoggerService();
+    TesselQualityLogger& logger = mConfig->getLoggerService();
     logger.getPropertyBundle()->setServerIp(ip, false);
     logger.getPropertyBundle()->setDnsSymbol(symbol);
     logger.onSdkDnsAnalysisEnd(0, true);

@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include "module/config/TestConfig.h"
 #include "module/net/TesselNodeRedirect.h"
 #include "module/net/TestNetworkClient.h"
+#include "tests/support/TestConfig.h"
 
 namespace tesselplayer::module {
 namespace {

@@ -10,6 +10,7 @@
 #include "module/config/TesselOptionKeys.h"
 #include "module/config/TesselOptionSource.h"
 #include "module/net/TesselFerrioDecision.h"
+#include "module/quality/TesselQualityLogger.h"
 
 namespace tesselplayer::module {
 
@@ -79,9 +80,7 @@ bool TesselFerrio::isOpened() {
     return processState().isOpened;
 }
 
-std::string TesselFerrio::getLocalPlayUrl(const std::string& url) {
-    return "live://127.0.0.1?u0=" + base::TesselURL::escape(url);
-}
+std::string TesselFerrio::getLocalPlayUrl(const std::string& url) { return proxyUrlOf(url); }
 
 void TesselFerrio::setPrePlayInfo(const std::string& text) {
     TESSEL_LOGD(mInstanceId, "prePlayInfo: %s", text.c_str());
@@ -158,7 +157,7 @@ void TesselFerrio::stop() {
 void TesselFerrio::collectSessionResults(const std::string& sessionId) {
     const auto params = mConfig->getCurrentSDKParam();
     const auto& settings = params->ferrioConfig;
-    TesselLiveLoggerService& logger = mConfig->getLoggerService();
+    TesselQualityLogger& logger = mConfig->getLoggerService();
     const auto bundle = logger.getPropertyBundle();
     auto& report = bundle->play.ferrio;
     const auto ask = [&](int32_t command) { return mProxy.getSessionInteger(sessionId, command); };
@@ -178,7 +177,7 @@ void TesselFerrio::collectSessionResults(const std::string& sessionId) {
         report.httpPatchDtsSize = ask(FerrioWrapper::kHttpPatchDtsSize);
         report.httpSubstreamSize = ask(FerrioWrapper::kHttpSubstreamSize);
     }
-    logger.updateLogInfo(TesselLogBundle::Snapshot::kStop);
+    logger.onProxyStop();
 }
 
 void TesselFerrio::handleMessage(const base::TesselMessage&) {

@@ -7,6 +7,7 @@
 #include "core/base/TesselUtils.h"
 #include "module/config/TesselConfig.h"
 #include "module/net/FerrioWrapper.h"
+#include "module/quality/TesselQualityLogger.h"
 
 namespace tesselplayer::module {
 
@@ -172,7 +173,7 @@ void TesselFerrioDecision::settleSVCAgainstP2P() {
 }
 
 bool TesselFerrioDecision::isSupportFerrioTavroP2p() const {
-    TesselLiveLoggerService& logger = mConfig.getLoggerService();
+    TesselQualityLogger& logger = mConfig.getLoggerService();
     const int32_t isRtcPlayAvailable = logger.getPropertyBundle()->play.ferrio.pcdnRtsSdkAvailable;
     const bool isSdkAvailable = logger.isRtcPlay();
     const int32_t dtls = mParams->vantelConfig.EnableDtls;
@@ -227,7 +228,7 @@ std::string TesselFerrioDecision::findNetworkObstacle() const {
 
 std::string TesselFerrioDecision::describe(const std::string& obstacle) const {
     using std::to_string;
-    TesselLiveLoggerService& logger = mConfig.getLoggerService();
+    TesselQualityLogger& logger = mConfig.getLoggerService();
     return "ferrio proxy not support: " + obstacle + ", format: " + formatToString(mConfig.getFormat()) +
            ", protocol: " + protocolToString(mConfig.getProtocol()) +
            ", ferrio support quic: EnableQuic: " + to_string(mFerrio.EnableQuic) +

@@ -6,8 +6,8 @@
 
 #include "api/include/OrvaneGlobalObserver.h"
 #include "module/config/TesselOptionSource.h"
-#include "module/config/TestConfig.h"
 #include "module/net/FerrioCallbackImpl.h"
+#include "tests/support/TestConfig.h"
 
 namespace tesselplayer::module {
 namespace {

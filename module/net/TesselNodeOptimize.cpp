@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <random>
 
+#include "core/base/TesselAnalyticsIds.h"
 #include "core/base/TesselCppLooper.h"
 #include "core/base/TesselDeviceInfo.h"
 #include "core/base/TesselLogLine.h"
@@ -11,7 +12,6 @@
 #include "core/base/TesselURL.h"
 #include "core/base/TesselUtils.h"
 #include "core/json/TesselJSON.h"
-#include "report/Tallyx.h"
 
 namespace tesselplayer::module {
 
@@ -34,7 +34,7 @@ TesselJSONObject makeBody() {
 }
 
 std::string makeRequestUrl(const std::string& host, const std::string& appId) {
-    auto deviceId = static_cast<uint64_t>(depend::Tallyx::getDeviceId());
+    auto deviceId = static_cast<uint64_t>(base::TesselAnalyticsIds::deviceId);
     if (deviceId == 0)
         deviceId = std::uniform_int_distribution<uint64_t>()(base::TesselUtils::randomEngine());
     return "https://" + host + "/api/halvard/v3/sdk/PackPlovik?aid=" + base::TesselURL::escape(appId) +

@@ -3,7 +3,7 @@
 #include "core/base/TesselLogLine.h"
 #include "core/base/TesselUtils.h"
 #include "module/config/TesselConfig.h"
-#include "report/TesselSecrets.h"
+#include "module/quality/TesselSecrets.h"
 
 namespace tesselplayer::module {
 

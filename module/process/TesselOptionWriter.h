@@ -16,6 +16,7 @@
 
 #include "module/config/TesselConfig.h"
 #include "module/config/TesselOptionKeys.h"
+#include "module/quality/TesselQualityLogger.h"
 
 namespace tesselplayer::module {
 

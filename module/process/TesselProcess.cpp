@@ -9,6 +9,7 @@
 #include "module/config/TesselPlayerOnceConfig.h"
 #include "module/process/TesselConfigDump.h"
 #include "module/process/TesselOptions.h"
+#include "module/quality/TesselQualityLogger.h"
 
 namespace tesselplayer::module {
 

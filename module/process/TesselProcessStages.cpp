@@ -4,10 +4,12 @@
 
 #include "core/base/TesselLogLine.h"
 #include "core/base/TesselUtils.h"
+#include "module/net/TesselDNS.h"
 #include "module/net/TesselLocalDNSHelp.h"
 #include "module/net/TesselNodeRedirect.h"
 #include "module/process/TesselOptionWriter.h"
 #include "module/process/TesselTavroFilter.h"
+#include "module/quality/TesselQualityLogger.h"
 
 namespace tesselplayer::module {
 

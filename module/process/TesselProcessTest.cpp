@@ -7,9 +7,9 @@
 
 #include "api/include/IAppInfoFetcher.h"
 #include "core/base/TesselLogCapture.h"
-#include "module/config/TestConfig.h"
 #include "module/config/TestSettingBundle.h"
 #include "module/net/TestNetworkClient.h"
+#include "tests/support/TestConfig.h"
 
 namespace tesselplayer::module {
 namespace {

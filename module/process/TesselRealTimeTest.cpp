@@ -1,9 +1,9 @@
 // The real-time format is never played, so its parts are tried one by one.
 #include <gtest/gtest.h>
 
-#include "module/config/TestConfig.h"
 #include "module/process/TesselOptions.h"
 #include "module/process/TesselTavroFilter.h"
+#include "tests/support/TestConfig.h"
 
 namespace tesselplayer::module {
 namespace {

@@ -6,6 +6,7 @@
 #include "core/base/TesselNetwork.h"
 #include "core/base/TesselUtils.h"
 #include "module/config/TesselConfig.h"
+#include "module/quality/TesselQualityLogger.h"
 
 namespace tesselplayer::module {
 

@@ -7,7 +7,6 @@
 #include "core/base/TesselScopeTimer.h"
 #include "core/base/TesselURL.h"
 #include "core/base/TesselUtils.h"
-#include "module/net/TesselFerrio.h"
 
 namespace tesselplayer::module {
 
@@ -36,8 +35,7 @@ std::string representationUrl(const std::string& address, const TesselURLInfo& p
     url.setIp(player.getIp());
     url.appendQuery(player.getQueries(), false);
     for (const char* key : kOwnQueries) url.removeQuery(key);
-    return useLocalProxy ? TesselFerrio::getLocalPlayUrl(url.buildUrl(false, true, true))
-                         : url.buildUrl(true, true, true);
+    return useLocalProxy ? proxyUrlOf(url.buildUrl(false, true, true)) : url.buildUrl(true, true, true);
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "core/base/TesselLogLine.h"
+#include "core/base/TesselURL.h"
 
 namespace tesselplayer::module {
 
@@ -81,6 +82,10 @@ const std::string& TesselURLInfo::buildUrl(bool useIp, bool withQuery, bool with
     if (withPort) url.setPort(mPort);
     mUrl = url.toString(true, withPort, withQuery);
     return mUrl;
+}
+
+std::string proxyUrlOf(const std::string& url) {
+    return "live://127.0.0.1?u0=" + base::TesselURL::escape(url);
 }
 
 }  // namespace tesselplayer::module

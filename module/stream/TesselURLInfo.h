@@ -55,4 +55,7 @@ private:
     Values mHeaders;
 };
 
+// The address under which the transport proxy serves that stream on this machine.
+std::string proxyUrlOf(const std::string& url);
+
 }  // namespace tesselplayer::module

@@ -9,7 +9,6 @@
 #include "core/base/TesselLogLine.h"
 #include "core/base/TesselUtils.h"
 #include "module/config/TesselConfig.h"
-#include "player/TesselVideoRender.h"
 
 namespace tesselplayer::module::events {
 
@@ -488,7 +487,7 @@ Json makeCommon(const Sources& s) {
     if (s.play.abr.enableResolutionAutoDegrade || s.play.abr.hasAbrInfo)
         put(event, s, {kAutomaticResolution});
     if (isH2Protocol(s.play.address.playProtocol)) put(event, s, {kHttp2});
-    s.config.getVideoRender()->fillSuperResolutionSize(event);
+    s.effects.fillSuperResolutionSize(event);
     return event;
 }
 

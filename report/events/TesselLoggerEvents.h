@@ -7,8 +7,9 @@
 #include <string>
 
 #include "core/json/TesselJSON.h"
+#include "module/quality/TesselLoggerPropertyBundle.h"
+#include "report/TesselEffectSource.h"
 #include "report/TesselLogBundle.h"
-#include "report/TesselLoggerPropertyBundle.h"
 
 namespace tesselplayer::module {
 
@@ -43,6 +44,7 @@ struct Sources {
     const TesselLogBundle& log;
     const TesselLoggerSessionBundle& identity;
     TesselConfig& config;
+    const TesselEffectSource& effects;
     std::shared_ptr<const StreamDataResolutionLevelSDKParam> params;
     std::shared_ptr<const TesselStreamInfo> stream;
     int64_t now;

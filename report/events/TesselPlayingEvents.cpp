@@ -2,9 +2,8 @@
 #include "core/base/TesselBuildInfo.h"
 #include "core/base/TesselLogLine.h"
 #include "module/config/TesselConfig.h"
-#include "player/TesselErrorRecord.h"
-#include "player/TesselFrameDelayMetrics.h"
-#include "player/TesselVideoRender.h"
+#include "module/quality/TesselErrorRecord.h"
+#include "report/TesselFrameDelayMetrics.h"
 #include "report/events/TesselEventFields.h"
 
 namespace tesselplayer::module::events {
@@ -194,7 +193,7 @@ Json makePlaying(const Sources& s, const TesselFrameDelayMetrics& delays) {
         TESSEL_LOGD(nullptr, "delay_sample_count:%d, t:%ld-%ld-%ld", count, average.renderMs,
                     average.seiParseMs, average.receiveMs);
     }
-    s.config.getVideoRender()->fillEffectNotUseReason(event);
+    s.effects.fillEffectNotUseReason(event);
     return event;
 }
 

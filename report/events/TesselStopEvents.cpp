@@ -7,7 +7,6 @@
 #include "module/config/TesselConfig.h"
 #include "module/config/TesselStrategySDKConfig.h"
 #include "module/config/TesselVexaHooks.h"
-#include "player/TesselVideoRender.h"
 #include "report/events/TesselEventFields.h"
 
 namespace tesselplayer::module::events {
@@ -184,7 +183,7 @@ Json makeSessionSummary(Kind kind, const Sources& s, const std::string& resultPr
         for (const Field& field : group) field.put(event, resultPrefix + std::string(field.key), s);
     if (s.params->stallMetrics.EnableRenderStall == 0) put(event, s, {kSessionRenderStalls});
     if (s.config.getCorvelConfig()->mEnableReportSegementRequest.value == 1) putSegmentRequests(event, s);
-    s.config.getVideoRender()->fillEffectConfigInfo(event);
+    s.effects.fillEffectConfigInfo(event);
     putFerrioMetrics(event, s);
     supplySessionCommonEvent(event, s);
     return event;
@@ -568,7 +567,7 @@ Json makePlayStop(const Sources& s, const std::string& apiName) {
     event.merge(s.player.metricsFromBrix, false);
     TesselLoggerUtils::mergeIfNotEmpty(event, s.play.extraInfo);
     if (isReduced(s)) put(event, s, {kTuning});
-    s.config.getVideoRender()->fillEffectConfigInfo(event);
+    s.effects.fillEffectConfigInfo(event);
     put(event, s, {kPlayTimes});
     if (s.play.uploadSessionSeries) event.put("session_time_series", objectOf(s, kTimeSeries));
     if (isH2Protocol(s.play.address.playProtocol)) {

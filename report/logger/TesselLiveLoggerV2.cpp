@@ -31,8 +31,8 @@ constexpr std::pair<const char*, int64_t Rtc::*> kRtcPhases[] = {
 
 }  // namespace
 
-TesselLiveLoggerV2::TesselLiveLoggerV2(TesselConfig* config, int32_t id)
-    : mId(id), mState(std::make_unique<TesselLoggerState>(*config, id)) {
+TesselLiveLoggerV2::TesselLiveLoggerV2(TesselConfig* config, const TesselEffectSource& effects, int32_t id)
+    : mId(id), mState(std::make_unique<TesselLoggerState>(*config, effects, id)) {
     const auto settings = TesselConfig::getGlobalCorvelConfig();
     mState->frameDelays.setMaxSampleCount(settings->mLiveSeiDelayMaxCapacity.value);
     mState->frameDelays.setWindowMs(settings->mLiveSeiDelayMaxTimeIntervalMs.value);

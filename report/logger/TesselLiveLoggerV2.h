@@ -7,10 +7,9 @@
 #include <string>
 
 #include "core/json/TesselJSON.h"
+#include "module/quality/TesselQualityLogger.h"
 #include "report/TesselLogBundle.h"
-#include "report/TesselLoggerPropertyBundle.h"
 #include "report/TesselMetricSource.h"
-#include "report/logger/TesselLoggerMutex.h"
 
 namespace tesselplayer::orvane {
 class Orvane;
@@ -20,6 +19,7 @@ class OrvaneObserver;
 namespace tesselplayer::module {
 
 class TesselConfig;
+class TesselEffectSource;
 class TesselEventLog;
 struct TesselLoggerState;
 
@@ -28,18 +28,19 @@ struct TesselLoggerState;
 // Any thread may call anything. One lock guards the logger and its bundles; the event log and the observer
 // are called after it was released, in order, before the call that caused it returns. They may call back.
 // Times are wall-clock milliseconds.
-class TesselLiveLoggerV2 {
+class TesselLiveLoggerV2 : public TesselQualityLogger {
 public:
     // Why a stall ended.
     enum StallEnd : int32_t { kStoppedInStall, kBufferingEnd, kFirstFrameAfterStall };
 
-    TesselLiveLoggerV2(TesselConfig* config, int32_t id);  // the configuration outlives the logger
-    ~TesselLiveLoggerV2();
+    // Configuration and effects outlive the logger.
+    TesselLiveLoggerV2(TesselConfig* config, const TesselEffectSource& effects, int32_t id);
+    virtual ~TesselLiveLoggerV2();
     TesselLiveLoggerV2(const TesselLiveLoggerV2&) = delete;
     TesselLiveLoggerV2& operator=(const TesselLiveLoggerV2&) = delete;
 
     int32_t getId() const { return mId; }
-    TesselLocked<TesselLoggerPropertyBundle> getPropertyBundle();
+    TesselLocked<TesselLoggerPropertyBundle> getPropertyBundle() override;
     TesselLocked<TesselLogBundle> getLogBundle();
 
     // Observer and event log are held weakly.
@@ -52,7 +53,7 @@ public:
                 int64_t dnsEndTime);
     void onSessionStart(const std::string& playUrl, int32_t reason, int64_t startTime);
     void onMaybeTavroSessionStart(int64_t sessionStartTime);
-    void onSdkDnsAnalysisEnd(int32_t hitCache, bool hitNodeOptimize);
+    void onSdkDnsAnalysisEnd(int32_t hitCache, bool hitNodeOptimize) override;
     void onPrepared();
     void onPrepareEnd();
     void onPrepareResult(int32_t code, const base::TesselJSONObject& info);
@@ -99,7 +100,7 @@ public:
     void onDecoderStall(int64_t duration, int32_t threshold, bool isVideo);
     void onRtcDecoderStall(int64_t duration, bool isVideo);
     void onStallMetricsNotify(int32_t kind, int32_t duration);
-    void resetStallMetrics();  // before each open
+    void resetStallMetrics() override;
 
     // Sound and picture out of step, and timestamps that go back.
     void onRenderAVSyncOutStart();
@@ -133,7 +134,7 @@ public:
     void onRecvRtcEventNotify(const std::string& notify);
 
     // The stream's SEI, and the video packets that it speaks of. Media type 0 is video.
-    void updateSeiSources(const std::string& source);
+    void updateSeiSources(const std::string& source) override;
     void onUpdateSeiInfo(const base::TesselJSONObject& sei);
     void onPacketDidReceive(int32_t mediaType, int64_t dts, int64_t pts);
     void onFrameWillRender(int32_t mediaType, int64_t pts);
@@ -146,7 +147,8 @@ public:
 
     // Bytes by transport.
     void onDownloadSizeUpdate(int64_t totalDownloadSize, int64_t playSize);
-    void updateFlowStatistics(const std::string& segments, bool keep);
+    void updateFlowStatistics(const std::string& segments, bool keep) override;
+    void onProxyStop() override { updateLogInfo(TesselLogBundle::Snapshot::kStop); }
 
     // Periodic work, see TesselLiveLoggerService.
     void reportPlayingLog();
@@ -156,10 +158,10 @@ public:
 
     // Questions. Plain figures are read from the bundles.
     bool isStalling();
-    bool isPreview() const;
-    bool isRtcPlay();
+    bool isPreview() const override;
+    bool isRtcPlay() override;
     bool hasErrorHappened();
-    bool isHitNodeOptimize();
+    bool isHitNodeOptimize() override;
     int64_t getSeiDelay();
     int64_t getTotalStallTime();  // with the open stall
     std::string getStreamType();

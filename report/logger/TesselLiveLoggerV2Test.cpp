@@ -4,8 +4,8 @@
 #include <thread>
 
 #include "module/config/TestSettingBundle.h"
-#include "report/TestLoggedPlayer.h"
 #include "report/logger/TesselFlowAccount.h"
+#include "tests/support/TestLoggedPlayer.h"
 
 namespace tesselplayer::module {
 namespace {

@@ -1,9 +1,9 @@
 // The periodic "playing" report, which says what happened since the one before, and the samples of the
 // series.
 #include "api/include/OrvaneObserver.h"
+#include "module/quality/TesselStallStages.h"
 #include "report/TesselEngineTexts.h"
 #include "report/logger/TesselLoggerState.h"
-#include "report/logger/TesselStallStages.h"
 
 namespace tesselplayer::module {
 

@@ -2,7 +2,7 @@
 #include <cstdlib>
 
 #include "api/include/OrvaneObserver.h"
-#include "player/TesselErrorRecord.h"
+#include "module/quality/TesselErrorRecord.h"
 #include "report/logger/TesselLoggerState.h"
 
 namespace tesselplayer::module {

@@ -63,6 +63,7 @@ events::Sources TesselLoggerState::sources(int64_t time) {
             log,
             identity,
             config,
+            effects,
             config.getCurrentSDKParam(),
             config.getStreamInfo().getStreamInfo(),
             time};

@@ -10,7 +10,7 @@
 #include "core/base/TesselTime.h"
 #include "module/config/TesselConfig.h"
 #include "module/config/TesselOptionKeys.h"
-#include "player/TesselFrameDelayMetrics.h"
+#include "report/TesselFrameDelayMetrics.h"
 #include "report/events/TesselLoggerEvents.h"
 #include "report/logger/TesselFlowAccount.h"
 #include "report/logger/TesselHeldStops.h"
@@ -28,7 +28,8 @@ struct TesselLoggerState : TesselLoggerPropertyBundle {
     static constexpr const char* kMonitorLog = "plovik_live_client_tallyx_monitor_log";
     static constexpr const char* kWebRtcMonitorLog = "plovik_live_client_tallyx_webrtc_monitor_log";
 
-    TesselLoggerState(TesselConfig& config, int32_t id) : config(config), id(id) {}
+    TesselLoggerState(TesselConfig& config, const TesselEffectSource& effects, int32_t id)
+        : config(config), effects(effects), id(id) {}
 
     static int64_t now() { return base::TesselTime::currentTimeMs(); }
     bool isPreview() const { return config.getPropertyConfig()->getInt("SarnexKeySetPreviewStatus", 0) == 1; }
@@ -52,6 +53,7 @@ struct TesselLoggerState : TesselLoggerPropertyBundle {
     void recordDefaultFlow(bool keep);
 
     TesselConfig& config;
+    const TesselEffectSource& effects;
     const int32_t id;
     TesselLoggerMutex mutex;
 

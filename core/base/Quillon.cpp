@@ -1,9 +1,9 @@
-// The part of Quillon that lies above the log: start, stop and the periodic upload.
+#include "core/base/Quillon.h"
+
 #include <utility>
 
 #include "core/base/TesselHandler.h"
 #include "core/base/TesselLogLine.h"
-#include "report/Quillon.h"
 
 namespace tesselplayer::depend {
 
@@ -39,6 +39,32 @@ void scheduleUpload(base::TesselHandler& handler, std::shared_ptr<quillon::Quill
 }
 
 }  // namespace
+
+Quillon& Quillon::getInstance() {
+    static Quillon& instance = *new Quillon;
+    return instance;
+}
+
+bool Quillon::initRivlog(const std::string& directory, const std::string& processName) {
+    auto wrapper = std::make_shared<quillon::QuillonWrapperBase>();
+    if (!wrapper->InitRivlog(directory, processName)) return false;
+    std::lock_guard lock(mMutex);
+    mWrapper = std::move(wrapper);
+    return true;
+}
+
+std::shared_ptr<quillon::QuillonWrapperBase> Quillon::getWrapper() {
+    std::lock_guard lock(mMutex);
+    return mWrapper;
+}
+
+void Quillon::writeRivlog(int32_t level, const std::string& tag, const std::string& message) {
+    const auto wrapper = getWrapper();
+    if (!wrapper) return;
+    const bool isKnown = level >= RIVLOG_VERBOSE && level <= RIVLOG_ERROR;
+    wrapper->WriteRivlog(isKnown ? static_cast<RIVLOG_LEVEL>(level) : RIVLOG_DEBUG, tag.c_str(),
+                         message.c_str());
+}
 
 bool Quillon::init(const QuillonConfig& config) {
     if (config.rootPathName.empty() || config.processName.empty() || config.did.empty() ||

@@ -13,6 +13,7 @@
 #include "module/config/TesselConfig.h"
 #include "module/config/TesselOptionKeys.h"
 #include "module/config/TesselPlayerOnceConfig.h"
+#include "player/TesselPlayerConfig.h"
 #include "report/TesselEventLog.h"
 
 namespace tesselplayer::module {
@@ -128,7 +129,7 @@ public:
 
     TesselPlayerOnceConfig onceConfig;
     const std::shared_ptr<base::TesselCppLooper> looper = std::make_shared<base::TesselCppLooper>("Test");
-    TesselConfig config{looper, &onceConfig};
+    TesselPlayerConfig config{looper, &onceConfig};
     TesselLiveLoggerService& logger = config.getLoggerService();
     const std::shared_ptr<Observer> observer = std::make_shared<Observer>();
     const std::shared_ptr<TesselEventLog> eventLog = std::make_shared<TesselEventLog>(&config, nullptr, 1);

@@ -1,4 +1,4 @@
-#include "report/logger/TesselLoggerMutex.h"
+#include "module/quality/TesselLoggerMutex.h"
 
 #include <utility>
 

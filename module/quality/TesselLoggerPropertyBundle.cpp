@@ -1,4 +1,4 @@
-#include "report/TesselLoggerPropertyBundle.h"
+#include "module/quality/TesselLoggerPropertyBundle.h"
 
 #include <algorithm>
 
@@ -6,10 +6,10 @@
 #include "core/base/TesselTime.h"
 #include "module/config/TesselCorvelConfig.h"
 #include "module/config/TesselStrategySDKConfig.h"
+#include "module/quality/TesselSecrets.h"
+#include "module/quality/TesselStallStages.h"
 #include "module/stream/StreamCommon.h"
 #include "module/stream/StreamDataResolutionLevelSDKParam.h"
-#include "report/TesselSecrets.h"
-#include "report/logger/TesselStallStages.h"
 
 namespace tesselplayer::module {
 

@@ -9,6 +9,7 @@
 #include "core/base/TesselHandler.h"
 #include "module/config/TesselConfig.h"
 #include "module/config/TesselPlayerOnceConfig.h"
+#include "player/TesselPlayerConfig.h"
 
 namespace tesselplayer::module {
 
@@ -44,7 +45,7 @@ struct TestConfig {
     const std::shared_ptr<base::TesselHandler> handler =
         std::make_shared<base::TesselHandler>(looper, nullptr, "Test");
     TesselPlayerOnceConfig options;
-    TesselConfig config{looper, &options};
+    TesselPlayerConfig config{looper, &options};
 };
 
 }  // namespace tesselplayer::module

@@ -10,8 +10,7 @@
 
 namespace tesselplayer::depend {
 
-// Any thread. The log writes through this class, so Quillon.cpp lies below the log; what logs itself is in
-// QuillonReporting.cpp.
+// Any thread. The log writes through this class, so writeRivlog itself never logs.
 class Quillon {
 public:
     struct QuillonConfig {

@@ -12,9 +12,9 @@
 #include <vector>
 
 #include "core/json/TesselJSON.h"
+#include "module/quality/TesselSeries.h"
+#include "module/quality/TesselStallMetrics.h"
 #include "module/stream/TesselStreamChoice.h"
-#include "report/TesselSeries.h"
-#include "report/TesselStallMetrics.h"
 
 namespace tesselplayer::module {
 

@@ -1,4 +1,4 @@
-#include "report/TesselSecrets.h"
+#include "module/quality/TesselSecrets.h"
 
 #include <algorithm>
 #include <string_view>

@@ -1,4 +1,4 @@
-#include "report/TesselStallMetrics.h"
+#include "module/quality/TesselStallMetrics.h"
 
 #include <algorithm>
 #include <utility>

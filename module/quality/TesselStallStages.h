@@ -2,8 +2,8 @@
 #pragma once
 
 #include "module/config/TesselOptionKeys.h"
+#include "module/quality/TesselStallMetrics.h"
 #include "module/stream/StreamDataResolutionLevelSDKParam.h"
-#include "report/TesselStallMetrics.h"
 #include "runtime/engine/numbers/Notice.h"
 
 namespace tesselplayer::module {

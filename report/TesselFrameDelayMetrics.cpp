@@ -1,4 +1,4 @@
-#include "player/TesselFrameDelayMetrics.h"
+#include "report/TesselFrameDelayMetrics.h"
 
 #include <algorithm>
 #include <cinttypes>
