@@ -244,6 +244,7 @@ enum : uint32_t {
     kNewestPts = 518,  // int64: the newest audio time that the formater has read, ms
     kNewestAudioPts = 519,  // int64: as kNewestPts
     kAbrStartTime = 525,  // int64: wall clock ms
+    kAVPtsDiffList = 530,  // text: how far the pictures were ahead of the sound while they were last out of step, ms, with commas between
     kPrivateCodecName = 536,  // text
     kPrivateCodecName2 = 537,  // text
     kSeekAtLoopEnd = 543,  // int
@@ -271,8 +272,11 @@ enum : uint32_t {
     kVideoSegmentFlag = 622,  // int
     kRequestSentTime = 625,  // int64: wall clock ms, by stream
     kResponseReadTime = 626,  // int64: wall clock ms, by stream
+    kAudioHitCdnCache = 627,  // int
     kVideoHitCdnCache = 628,  // int
+    kAudioTimeToSource = 629,  // int: ms
     kVideoTimeToSource = 630,  // int: ms
+    kAudioTimeForCdn = 631,  // int: ms
     kVideoTimeForCdn = 632,  // int: ms
     kSubtitleFormat = 638,  // string
     kAllConnectedTime = 640,  // int64: wall clock ms, of a connection that all tracks share; so are the next three
@@ -313,6 +317,12 @@ enum : uint32_t {
     kAudioHttpVersion = 732,  // int
     kTransportTime = 741,  // int64: by stream
     kAllTracksTransportTime = 742,  // int64: kept in 32 bits
+    kCacheOpenStartTime = 744,  // int64: wall clock ms, of a start from a cache; so are the next five
+    kCacheOpenEndTime = 745,  // int64
+    kCacheReadEndTime = 746,  // int64
+    kLiveOpenStartTime = 747,  // int64: of the live source behind the cache
+    kLiveOpenEndTime = 748,  // int64
+    kLiveFirstPacketTime = 749,  // int64
     kPlayStartTime = 750,  // int64 ms, monotonic
     kAudioWaitsForVideo = 751,  // int
     kAudioLastRenderTime = 764,  // int64 ms, wall clock
@@ -321,6 +331,8 @@ enum : uint32_t {
     kFrameTimeTag = 771,  // int64: carried by frames
     kResponseHeaders = 772,  // text
     kStreamSideData = 779,  // pointer: travels with a video parameter
+    kWindowWaitStartTime = 781,  // int64: wall clock ms; the video outlet looks for a window
+    kWindowWaitEndTime = 782,  // int64: wall clock ms; it has one
     kTracksKnownTime = 783,  // int64: wall clock, ms
     kMaskEnabled = 784,  // int
     kExtraSourceEnabled = 790,  // int
@@ -330,6 +342,8 @@ enum : uint32_t {
     kFirstAudioPts = 795,  // int64: ms
     kVideoCacheRoom = 799,  // int64: ms; 0 when the cache is full
     kQueuedAudioPackets = 800,  // int64
+    kDroppedStartAudioMs = 801,  // int64: sound that was dropped before the start
+    kDroppedStartAudioCostMs = 802,  // int64: how long that took
     kFrameMark = 803,  // int: carried by frames
     kSubtitlePath = 805,  // text
     kSubtitleCallback = 806,  // pointer
