@@ -23,6 +23,7 @@ enum : uint32_t {
     kHostResolvedTime = 13997,  // int64 metric: wall clock ms, by stream
     kAllHostsResolvedTime = 14000,  // int64 metric: wall clock ms
     kLastVideoRenderTime = 14001,  // long
+    kLastVoiceWriteTime = 14002,  // int64 metric: wall clock ms of the last frame that went to the voice
     kPerPlayTime1 = 14003,  // int64 metric
     kPerPlayTime2 = 14004,  // int64 metric
     kHostIpAddr = 16000,  // string
