@@ -178,10 +178,10 @@ class Viewer(contextlib.AbstractContextManager):
         return max(b - a for a, b in zip([start, *times], times))
 
     def sound_offsets(self, start):
-        """By how much each beep came after its picture; not for a first picture, which waits for the sound."""
+        """By how much each beep came after its picture; not for one that stands, as a first one does until the sound begins."""
         pictures = self.since(start)
-        seconds = [when for (earlier, before), (when, number) in zip(pictures, pictures[1:])
-                   if number % clips.FPS == 0 and (number - before) % LOOP == 1 and when - earlier < 0.1]
+        seconds = [when for (earlier, before), (when, number), (later, _) in zip(pictures, pictures[1:], pictures[2:])
+                   if number % clips.FPS == 0 and (number - before) % LOOP == 1 and later - earlier < 0.12]
         offsets = (min((beep - when for beep, _ in self.stage.beeps), key=abs, default=1) for when in seconds)
         return [offset for offset in offsets if abs(offset) < 0.4]
 

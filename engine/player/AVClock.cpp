@@ -7,7 +7,7 @@ namespace com::zq::qxm::player {
 
 namespace {
 
-constexpr double kUnevennessMs = 40;  // a larger difference is a real one
+constexpr double kUnevennessMs = 100;  // a larger difference is a jump
 constexpr double kCorrectedShare = 0.125;
 
 }  // namespace

@@ -18,8 +18,8 @@ public:
     // What is heard or seen now: the time that was set, run on at the speed. 0 until the clock is set.
     int64_t getTime(int64_t nowMs = av_gettime_ms());
     void setTime(int64_t ptsMs, int64_t nowMs = av_gettime_ms());
-    // Takes over another clock's time and speed. Small differences are the unevenness of a sound
-    // device's blocks: they are evened out, so that pictures paced by this clock keep their distance.
+    // Takes over another clock's time and speed. Small differences come from a sound device's blocks or
+    // from a few lost packets: they are evened out, so that no picture paced by this clock is lost with them.
     void follow(AVClock& leader, int64_t nowMs = av_gettime_ms());
     bool isFollowing(int64_t withinMs, int64_t nowMs = av_gettime_ms()) const;
     bool isSet() const;

@@ -48,5 +48,17 @@ TEST(AVClock, EvensOutItsLeadersUnevennessButFollowsAJump) {
     EXPECT_FALSE(clock.isFollowing(500, 2501));
 }
 
+TEST(Clock, MakesUpForTwoLostSoundPacketsInSteps) {
+    constexpr int64_t kPacketMs = 21, kLostMs = 2 * kPacketMs + 1;
+    AVClock sound, clock;
+    for (int64_t now = 0; now <= 1000; now += kPacketMs) {
+        const int64_t before = clock.getTime(now);
+        sound.setTime(now < 100 ? now : now + kLostMs, now);
+        clock.follow(sound, now);
+        EXPECT_LT(clock.getTime(now) - before, 10) << now;
+    }
+    EXPECT_NEAR(clock.getTime(1000), 1000 + kLostMs, 1);
+}
+
 }  // namespace
 }  // namespace com::zq::qxm::player

@@ -18,6 +18,7 @@ namespace {
 using Milliseconds = std::chrono::duration<double, std::milli>;
 
 constexpr Milliseconds kLookForCloseEvery{20};
+constexpr int64_t kShortestSoundMs = 10;  // packets that lie closer would overlap
 
 // The part of the path after the word, if it has the word.
 std::optional<std::string> nameAfter(const std::string& path, std::string_view word) {
@@ -42,10 +43,28 @@ struct LiveOrigin::Stream {
             periodMs = 2 * tag.timeMs - lastMs;
             lastMs = tag.timeMs;
         }
+        wrapSoundAround();
         std::erase_if(file.tags,
                       [&](const FlvTag& tag) { return tag.isEndOfSequence() || tag.timeMs >= periodMs; });
         for (size_t i = 0; i < file.tags.size(); ++i)
             if (hasVideo ? file.tags[i].isKeyFrame() : !file.tags[i].isConfiguration()) entries.push_back(i);
+    }
+
+    // An encoder's sound begins and ends a little after its pictures. What lies beyond the period fills the
+    // gap before the first sound, or a few packets would be missing at every turn.
+    void wrapSoundAround() {
+        const auto isSound = [](const FlvTag& tag) {
+            return tag.type == FlvTag::kAudio && !tag.isConfiguration();
+        };
+        const auto first = std::ranges::find_if(file.tags, isSound);
+        if (first == file.tags.end()) return;
+        std::vector<FlvTag> wrapped;
+        for (const FlvTag& tag : file.tags) {
+            if (isSound(tag) && tag.timeMs >= periodMs &&
+                tag.timeMs - periodMs + kShortestSoundMs < first->timeMs)
+                wrapped.push_back({tag.type, tag.timeMs - periodMs, tag.body});
+        }
+        file.tags.insert(first, wrapped.begin(), wrapped.end());
     }
 
     FlvTag tagAt(size_t index) const {
