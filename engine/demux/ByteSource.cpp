@@ -64,9 +64,11 @@ public:
     ~LibrarySource() override { avio_closep(&mInput); }
 
     int32_t open() {
-        AVDictionary* options = mContext.libraryOptions();
+        AVDictionary* options = nullptr;
         av_dict_set(&options, "protocol_whitelist", mIsFile ? "file" : "rtmp,rtmps,tcp,tls", 0);
-        av_dict_set(&options, "timeout", nullptr, 0);  // it would make RTMP listen for a sender
+        // Not "timeout", which would make RTMP listen for a sender.
+        av_dict_set_int(&options, "rw_timeout", std::chrono::microseconds(mContext.http.timeout).count(), 0);
+        av_dict_set_int(&options, "tls_verify", mContext.http.verifyPeer, 0);
         const AVIOInterruptCB interrupt = mContext.libraryInterrupt();
         const int result = avio_open2(&mInput, address().c_str(), AVIO_FLAG_READ, &interrupt, &options);
         av_dict_free(&options);
@@ -115,15 +117,6 @@ platform::HttpSettings httpSettingsOf(AVValue& options) {
     settings.verifyPeer = options.getIntValue(option::kEnableCertVerify, 1) != 0;
     settings.receiveBufferBytes = options.getIntValue(option::kSetSocketRecvBufferSize, 0);
     return settings;
-}
-
-AVDictionary* InputContext::libraryOptions() const {
-    AVDictionary* options = nullptr;
-    const int64_t timeoutUs = std::chrono::microseconds(http.timeout).count();
-    av_dict_set_int(&options, "timeout", timeoutUs, 0);
-    av_dict_set_int(&options, "rw_timeout", timeoutUs, 0);
-    av_dict_set_int(&options, "tls_verify", http.verifyPeer, 0);
-    return options;
 }
 
 AVIOInterruptCB InputContext::libraryInterrupt() const {

@@ -9,7 +9,6 @@
 
 #include "platform/http_stream.h"
 
-struct AVDictionary;
 struct AVIOInterruptCB;
 
 namespace com::zq::qxm {
@@ -28,9 +27,7 @@ struct InputContext {
     platform::HttpObserver& observer;
     int32_t liveStartIndex = -3;  // the segment of a live playlist to begin with
 
-    // The same for what goes through the media library's own protocols. The caller frees the dictionary.
-    AVDictionary* libraryOptions() const;
-    AVIOInterruptCB libraryInterrupt() const;
+    AVIOInterruptCB libraryInterrupt() const;  // the interrupter, as the media library asks it
 };
 
 enum class Scheme { kFile, kHttp, kRtmp, kUnknown };

@@ -10,6 +10,10 @@
 #include "runtime/engine/AVSource.h"
 #include "tests/support/LiveOrigin.h"
 
+extern "C" {
+#include <libavutil/aes.h>
+}
+
 namespace com::zq::qxm::player {
 namespace {
 
@@ -85,6 +89,56 @@ TEST(Demuxer, AServerCannotMakeItReadALocalFile) {
         origin.addFile("a.m3u8", answer);
         EXPECT_LT(TestInput().open(origin.url("/file/a.m3u8")), 0) << answer;
     }
+}
+
+// As a packager does it for the segment with that number.
+std::string encrypted(std::string plain, const std::string& key, uint8_t sequenceNumber) {
+    const size_t padding = 16 - plain.size() % 16;
+    plain.append(padding, static_cast<char>(padding));
+    uint8_t iv[16] = {};
+    iv[15] = sequenceNumber;
+    const std::unique_ptr<AVAES, LibraryDeleter<av_freep>> cipher(av_aes_alloc());
+    av_aes_init(cipher.get(), toBytes(key).data(), 128, 0);
+    auto* bytes = reinterpret_cast<uint8_t*>(plain.data());
+    av_aes_crypt(cipher.get(), bytes, bytes, static_cast<int>(plain.size() / 16), iv, 0);
+    return plain;
+}
+
+TEST(Demuxer, FetchesEncryptedSegmentsWithTheHostsHeaders) {
+    const std::string key = "sixteen letters.";
+    const std::string head = "#EXTM3U\n#EXT-X-TARGETDURATION:2\n#EXT-X-KEY:METHOD=AES-128,URI=\"key\"\n";
+    LiveOrigin origin;
+    std::string files = head, ranges = head, joined;
+    for (uint8_t i = 0; i < 5; ++i) {
+        const std::string name = "seg0" + std::to_string(i) + ".ts";
+        const std::string segment = encrypted(test::readFile(TEST_MEDIA_DIR "/hls_ts/" + name), key, i);
+        origin.addFile(name, segment);
+        joined += segment;
+        files += "#EXTINF:2,\n" + name + '\n';
+        ranges += "#EXTINF:2,\n#EXT-X-BYTERANGE:" + std::to_string(segment.size()) + "\njoined.ts\n";
+    }
+    origin.addFile("joined.ts", joined);
+    origin.addFile("key", key);
+    TestInput plain;
+    ASSERT_EQ(plain.open(TEST_MEDIA_DIR "/hls_ts/index.m3u8"), 0);
+    const Content expected = readAll(*plain.demuxer);
+
+    for (const std::string& playlist : {files, ranges}) {
+        SCOPED_TRACE(playlist);
+        origin.addFile("a.m3u8", playlist + "#EXT-X-ENDLIST\n");
+        TestInput input;
+        input.context.http.headers = {"Cookie: ticket"};
+        ASSERT_EQ(input.open(origin.url("/file/a.m3u8")), 0);
+        const Content content = readAll(*input.demuxer);
+        EXPECT_EQ(content.result, Demuxer::kEnd);
+        EXPECT_EQ(content.dts[AVSource::kVideo], expected.dts[AVSource::kVideo]);
+        EXPECT_EQ(content.dts[AVSource::kAudio], expected.dts[AVSource::kAudio]);
+    }
+    for (LiveOrigin::Request& request : origin.requests())
+        EXPECT_EQ(request.headers["cookie"], "ticket") << request.target;
+
+    origin.addFile("key", "another key here");
+    EXPECT_LT(TestInput().open(origin.url("/file/a.m3u8")), 0);
 }
 
 TEST(Demuxer, RefusesAnEndlessPlaylistAndUnknownBytes) {

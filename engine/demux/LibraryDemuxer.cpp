@@ -1,8 +1,10 @@
 #include "engine/demux/LibraryDemuxer.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cmath>
 
+#include "engine/demux/DecryptingSource.h"
 #include "engine/demux/FFErrorMap.h"
 #include "engine/demux/MediaLibrary.h"
 #include "runtime/engine/AVNumbers.h"
@@ -23,7 +25,8 @@ constexpr int64_t kMaxPlaylistBytes = 4 << 20;
 constexpr size_t kMaxOpeningBytes = 4 << 20;
 constexpr int64_t kMaxTimeMs = int64_t{1} << 50;  // sums of a few times don't overflow
 constexpr uint32_t kVvcStreamType = 0x33;         // in MPEG-TS
-constexpr std::string_view kDecryptingPrefix = "crypto+";
+// What the library puts before the address of an encrypted segment.
+constexpr std::string_view kEncryptedUrl = "crypto+", kEncryptedPath = "crypto:";
 
 // Other demuxers would let a server's answer open further addresses.
 constexpr char kFormats[] = "hls,mpegts,mov,aac,mp3,webvtt,srt,ass";
@@ -65,6 +68,16 @@ int32_t mediaKindOf(const AVStream& stream) {
 int64_t numberIn(const AVDictionary* dictionary, const char* name) {
     const AVDictionaryEntry* entry = av_dict_get(dictionary, name, nullptr, 0);
     return entry ? strtoll(entry->value, nullptr, 10) : 0;
+}
+
+// From hexadecimal digits.
+DecryptingSource::Block blockIn(const AVDictionary* dictionary, const char* name) {
+    const AVDictionaryEntry* entry = av_dict_get(dictionary, name, nullptr, 0);
+    const std::string_view digits = entry ? entry->value : "";
+    DecryptingSource::Block block = {};
+    for (size_t i = 0; i < std::min(block.size(), digits.size() / 2); ++i)
+        std::from_chars(digits.data() + 2 * i, digits.data() + 2 * i + 2, block[i], 16);
+    return block;
 }
 
 int64_t toMs(int64_t time, AVRational base) {
@@ -166,10 +179,12 @@ int32_t LibraryDemuxer::openInput(bool withoutParsers) {
     mInput->opaque = this;
     mInput->io_open = [](AVFormatContext* input, AVIOContext** out, const char* url, int,
                          AVDictionary** options) {
-        return static_cast<LibraryDemuxer*>(input->opaque)->openNested(out, url, options);
+        return static_cast<LibraryDemuxer*>(input->opaque)
+            ->openNested(out, url, options ? *options : nullptr);
     };
     mInput->io_close2 = [](AVFormatContext* input, AVIOContext* context) {
-        return static_cast<LibraryDemuxer*>(input->opaque)->closeNested(context);
+        static_cast<LibraryDemuxer*>(input->opaque)->closeNested(context);
+        return 0;
     };
 
     AVDictionary* options = nullptr;
@@ -197,34 +212,27 @@ void LibraryDemuxer::closeInput() {
     mIos.clear();
 }
 
-int LibraryDemuxer::openNested(AVIOContext** out, const std::string& url, AVDictionary** options) {
-    const bool decrypts = url.starts_with(kDecryptingPrefix) || url.starts_with("crypto:");
-    const Scheme scheme = schemeOf(decrypts ? url.substr(kDecryptingPrefix.size()) : url);
+int LibraryDemuxer::openNested(AVIOContext** out, const std::string& name, const AVDictionary* options) {
+    const bool isEncrypted = name.starts_with(kEncryptedUrl) || name.starts_with(kEncryptedPath);
+    const std::string url = name.substr(isEncrypted ? kEncryptedUrl.size() : 0);
     const bool mayBeFile = schemeOf(mSource->url()) == Scheme::kFile;
-    if (scheme != Scheme::kHttp && !(scheme == Scheme::kFile && mayBeFile))
+    if (schemeOf(url) != Scheme::kHttp && !(schemeOf(url) == Scheme::kFile && mayBeFile))
         return mSourceFailure = error::kProtocolNotFound;
 
-    if (decrypts) {  // only the library's own protocols can
-        AVDictionary* all = mContext.libraryOptions();
-        if (options) av_dict_copy(&all, *options, AV_DICT_DONT_OVERWRITE);
-        av_dict_set(&all, "protocol_whitelist",
-                    scheme == Scheme::kFile ? "crypto,file" : "crypto,http,https,tcp,tls", 0);
-        const int result = avio_open2(out, url.c_str(), AVIO_FLAG_READ, &mInput->interrupt_callback, &all);
-        av_dict_free(&all);
-        return mSourceFailure = mapFFErrorCode(std::min(result, 0));
-    }
-
     std::unique_ptr<ByteSource> source;
-    mSourceFailure = ByteSource::open(url, mContext, &source);
-    const int64_t offset = options ? numberIn(*options, "offset") : 0;  // of a segment that is a byte range
-    if (mSourceFailure == 0 && offset > 0) mSourceFailure = source->seek(offset);
-    if (mSourceFailure == 0) *out = mIos.emplace_back(*this, *source, std::move(source)).context();
-    return mSourceFailure;
+    if ((mSourceFailure = ByteSource::open(url, mContext, &source))) return mSourceFailure;
+    if (isEncrypted) {
+        source = std::make_unique<DecryptingSource>(std::move(source), blockIn(options, "key"),
+                                                    blockIn(options, "iv"), numberIn(options, "end_offset"));
+    }
+    const int64_t offset = numberIn(options, "offset");  // of a segment that is a byte range
+    if (offset > 0 && (mSourceFailure = source->seek(offset))) return mSourceFailure;
+    *out = mIos.emplace_back(*this, *source, std::move(source)).context();
+    return 0;
 }
 
-int LibraryDemuxer::closeNested(AVIOContext* context) {
-    const bool isOurs = mIos.remove_if([context](const Io& io) { return io.context() == context; }) > 0;
-    return isOurs ? 0 : avio_close(context);
+void LibraryDemuxer::closeNested(AVIOContext* context) {
+    mIos.remove_if([context](const Io& io) { return io.context() == context; });
 }
 
 // This version of the library doesn't know how containers mark H.266. True when MPEG-TS carries it.

@@ -9,6 +9,7 @@
 #include "engine/demux/Demuxer.h"
 #include "engine/demux/NalUnits.h"
 
+struct AVDictionary;
 struct AVFormatContext;
 struct AVIOContext;
 struct AVStream;
@@ -36,8 +37,8 @@ private:
     void stamp(AVPacket* packet, int32_t kind);
 
     // What a playlist names.
-    int openNested(AVIOContext** out, const std::string& url, AVDictionary** options);
-    int closeNested(AVIOContext* context);
+    int openNested(AVIOContext** out, const std::string& name, const AVDictionary* options);
+    void closeNested(AVIOContext* context);
 
     const InputContext& mContext;
     const std::unique_ptr<ByteSource> mSource;
