@@ -74,8 +74,8 @@ void vvrix_pack_planes(const vvrixdec_frame* frame, std::string* samples) {
             return vvrixdec_get_frame_integer_info(frame, key, plane);
         };
         const auto* data = static_cast<const char*>(vvrixdec_get_frame_pointer_info(frame, "data", plane));
-        const int64_t rows = value("height") >> (plane > 0), width = value("stride"),
-                      linesize = value("linesize");
+        const int64_t rows = value("height") >> (plane > 0), width = value("stride");
+        const int64_t linesize = value("linesize");
         for (int64_t y = 0; y < rows; ++y) samples->append(data + y * linesize, width);
     }
 }

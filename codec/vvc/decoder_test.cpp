@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <bit>
 #include <numeric>
@@ -54,29 +55,83 @@ byte_string edit_slices(const byte_string& packet, const unit_edit& edit) {
     return edit_units(packet, vvrix_nal_is_slice, edit);
 }
 
-// Replaces the picture size in a PPS unit.
-void set_picture_size(byte_string* pps, uint32_t width, uint32_t height) {
-    constexpr int kBitsBeforeSize = 16 + 11;
-    byte_string plain(pps->size());
-    std::vector<int> escapes;
-    RBSP_READER reader(plain.data(), unescape_payload(pps->data(), std::ssize(*pps), plain.data(), &escapes));
-    std::vector<bool> bits;
-    for (int i = 0; i < kBitsBeforeSize; ++i) bits.push_back(reader.flag());
-    for (const uint32_t code : {width + 1, height + 1}) {
-        reader.ue();
-        for (int i = 2 * std::bit_width(code) - 2; i >= 0; --i) bits.push_back(uint64_t{code} >> i & 1);
-    }
-    while (reader.bits_left() > 0) bits.push_back(reader.flag());
-    while (!bits.back()) bits.pop_back();
-    bits.resize((bits.size() + 7) / 8 * 8);
+bool is_pps(int type) { return type == VVRIX_NAL_PPS; }
 
-    pps->clear();
-    for (size_t at = 0; at < bits.size(); at += 8) {
-        const int byte = std::accumulate(bits.begin() + at, bits.begin() + at + 8, 0,
-                                         [](int sum, bool bit) { return 2 * sum + bit; });
-        if (at >= 32 && byte <= 3 && pps->back() == 0 && pps->end()[-2] == 0) pps->push_back(3);
-        pps->push_back(static_cast<uint8_t>(byte));
+byte_string only_pps(const byte_string& packet) {
+    return edit_units(
+        packet, [](int type) { return !is_pps(type); }, [](byte_string* unit, int) { unit->clear(); });
+}
+
+byte_string joined(byte_string first, const byte_string& second) {
+    first.insert(first.end(), second.begin(), second.end());
+    return first;
+}
+
+// Copies a NAL unit bit by bit, so that elements can be replaced on the way.
+class unit_rewriter {
+public:
+    explicit unit_rewriter(const byte_string& unit)
+        : mPlain(unit.size()),
+          mReader(mPlain.data(), unescape_payload(unit.data(), std::ssize(unit), mPlain.data(), &mEscapes)) {}
+
+    void copy(int64_t count) {
+        while (count-- > 0) mBits.push_back(mReader.flag());
     }
+    void copy_ue() { add_ue(mReader.ue()); }
+    void replace_flag(bool value) {
+        mReader.flag();
+        mBits.push_back(value);
+    }
+    void replace_ue(uint32_t value) {
+        mReader.ue();
+        add_ue(value);
+    }
+    void add_ue(uint32_t value) {
+        const uint64_t code = uint64_t{value} + 1;
+        for (int i = 2 * std::bit_width(code) - 2; i >= 0; --i) mBits.push_back(code >> i & 1);
+    }
+
+    // With the rest as it was, aligned and escaped anew.
+    byte_string finish() {
+        copy(mReader.bits_left());
+        while (!mBits.back()) mBits.pop_back();
+        mBits.resize((mBits.size() + 7) / 8 * 8);
+        byte_string unit;
+        for (auto at = mBits.begin(); at != mBits.end(); at += 8) {
+            const int byte = std::accumulate(at, at + 8, 0, [](int sum, bool bit) { return 2 * sum + bit; });
+            if (unit.size() >= 4 && byte <= 3 && unit.back() == 0 && unit.end()[-2] == 0) unit.push_back(3);
+            unit.push_back(static_cast<uint8_t>(byte));
+        }
+        return unit;
+    }
+
+private:
+    byte_string mPlain;
+    std::vector<int> mEscapes;
+    RBSP_READER mReader;
+    std::vector<bool> mBits;
+};
+
+constexpr int kPpsBitsBeforeSize = 16 + 11;
+
+void set_picture_size(byte_string* pps, uint32_t width, uint32_t height) {
+    unit_rewriter rewriter(*pps);
+    rewriter.copy(kPpsBitsBeforeSize);
+    rewriter.replace_ue(width);
+    rewriter.replace_ue(height);
+    *pps = rewriter.finish();
+}
+
+// In a PPS without windows. The offsets aren't negative.
+void add_scaling_window(byte_string* pps, std::array<int, 4> offsets) {
+    unit_rewriter rewriter(*pps);
+    rewriter.copy(kPpsBitsBeforeSize);
+    rewriter.copy_ue();
+    rewriter.copy_ue();
+    rewriter.copy(1);  // pps_conformance_window_flag
+    rewriter.replace_flag(true);
+    for (const int offset : offsets) rewriter.add_ue(offset > 0 ? 2 * offset - 1 : 0);
+    *pps = rewriter.finish();
 }
 
 byte_string cut_short(const byte_string& packet) {
@@ -214,6 +269,64 @@ TEST(VvcAccessUnits, EndWhereTheNextPictureBegins) {
     }
 }
 
+TEST(VvcNalUnits, ThoseOfOtherLayersAndOfFutureEditionsAreSkipped) {
+    const packet_list packets = packets_of(kLowDelay);
+    const std::vector<std::string> expected = md5s_of(packets);
+    const struct {
+        const char* name;
+        uint8_t first_byte;
+        int failures;
+    } cases[] = {{"layer 1", 0x01, 0},
+                 {"reserved layer", 0x38, 0},
+                 {"reserved bit", 0x40, 0},
+                 {"forbidden bit", 0x80, 1}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        packet_list changed = packets;
+        changed.insert(changed.begin() + 2, edit_slices(packets[1], [&](byte_string* unit, int) {
+                           unit->front() = c.first_byte;
+                       }));
+        session s;
+        EXPECT_EQ(s.feed(changed).drain().md5s, expected);
+        EXPECT_EQ(s.failures, c.failures);
+    }
+}
+
+TEST(VvcNalUnits, APacketWithoutAStartCodeIsOneUnit) {
+    const byte_string stream = read_test_file(std::string(kLowDelay) + ".vvc");
+    std::vector<std::span<const uint8_t>> units;
+    vvrix_split_nal_units(stream, &units);
+    session s;
+    for (const auto unit : units) EXPECT_EQ(s.decode(unit), VVRIXDEC_OK);
+    EXPECT_EQ(s.drain().md5s, md5s_of(packets_of(kLowDelay)));
+}
+
+TEST(VvcParameterSets, APpsNeedsItsSpsFirst) {
+    const packet_list packets = packets_of(kLowDelay);
+    session s;
+    EXPECT_EQ(s.decode(only_pps(packets[0])), VVRIXDEC_ERROR);
+    EXPECT_THAT(s.log.text(), HasSubstr("no correct SPS"));
+    EXPECT_EQ(s.feed(packets).drain().pocs, sequence(9));
+}
+
+TEST(VvcParameterSets, TheScalingWindowMayBeRestatedButNotChanged) {
+    const packet_list packets = packets_of("210_odd_size_window");
+    const struct {
+        std::array<int, 4> offsets;
+        bool is_conformance_window;
+    } cases[] = {{{0, 1, 0, 1}, true}, {{0, 0, 0, 0}, false}, {{0, 9, 0, 1}, false}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::PrintToString(c.offsets));
+        const byte_string pps = edit_units(only_pps(packets[0]), is_pps, [&](byte_string* unit, int) {
+            add_scaling_window(unit, c.offsets);
+        });
+        session s;
+        s.decode(packets[0]);
+        EXPECT_EQ(s.decode(joined(pps, packets[1])) == VVRIXDEC_OK, c.is_conformance_window);
+        EXPECT_NE(s.log.text().find("parameters change") != std::string::npos, c.is_conformance_window);
+    }
+}
+
 TEST(VvcOutput, EveryMethodButTheImmediateOneKeepsTheOrder) {
     for (const char* name : {kHierarchy, "214_idr_with_leading", "216_end_of_sequence_cra"}) {
         const packet_list packets = packets_of(name);
@@ -228,10 +341,40 @@ TEST(VvcOutput, EveryMethodButTheImmediateOneKeepsTheOrder) {
 }
 
 TEST(VvcOutput, WaitingForEachFrameTakesTheLagOfThreadsAway) {
-    session s({{"threads", 4}});
-    vvrixdec_set_packet_integer_info(s.packet.get(), "wait_frame", 1);
-    EXPECT_EQ(s.feed(packets_of(kLowDelay)).pocs, sequence(9));
-    EXPECT_EQ(s.value("pts"), 8);
+    for (const int wait_frame : {1, 2}) {
+        session s({{"threads", 4}});
+        vvrixdec_set_packet_integer_info(s.packet.get(), "wait_frame", wait_frame);
+        EXPECT_EQ(s.feed(packets_of(kLowDelay)).pocs, sequence(9));
+        EXPECT_EQ(s.value("pts"), 8);
+    }
+}
+
+TEST(VvcOutput, OnlyFirstFrameShowsAtOnceAndLetsAllButKeyFramesBeDropped) {
+    const packet_list packets = packets_of(kHierarchy);
+    session s({{"only_first_frame", 1}, {"threads", 4}, {"output_method", 0}});
+    EXPECT_THAT(s.feed({packets.begin(), packets.begin() + 3}).pocs, ElementsAre(0, 8, 4));
+    vvrixdec_set_packet_integer_info(s.packet.get(), "drop_frame", 1);
+    EXPECT_THAT(s.feed(packets).drain().pocs, ElementsAre(0, 8, 4, 0, 16));
+    EXPECT_EQ(s.failures, 0);
+}
+
+TEST(VvcOutput, AKeyFrameCanDiscardThePicturesThatStillWait) {
+    packet_list packets = packets_of(kHierarchy);
+    packets.resize(2);  // the second picture waits for those before it in output order
+    const byte_string discarding = edit_slices(packets[0], [](byte_string* unit, int) {
+        constexpr int kBitsBeforeFlag = 16 + 15;  // the unit's header and this stream's picture header
+        (*unit)[kBitsBeforeFlag / 8] |= 0x80 >> kBitsBeforeFlag % 8;  // sh_no_output_of_prior_pics_flag
+    });
+    EXPECT_EQ(session().feed(packets).feed({packets[0]}).drain().pocs.size(), 3);
+    EXPECT_THAT(session().feed(packets).feed({discarding}).drain().pocs, ElementsAre(0, 0));
+}
+
+TEST(VvcOutput, TimeIsMeasuredOnlyOnRequest) {
+    const packet_list packets = packets_of("401_1920x1080_wpp");
+    for (const bool is_asked : {false, true}) {
+        session s({{"output_time", is_asked}});
+        EXPECT_EQ(s.feed({packets[0]}).drain().value("time") > 0, is_asked);
+    }
 }
 
 TEST(VvcOutput, StatusCountsThePicturesThatFollow) {
@@ -299,10 +442,6 @@ TEST(VvcFailures, SlicesMustMakeUpOnePicture) {
             if (index == lost) unit->clear();
         });
     };
-    const auto joined = [](byte_string first, const byte_string& second) {
-        first.insert(first.end(), second.begin(), second.end());
-        return first;
-    };
     const struct {
         byte_string packet;
         const char* message;
@@ -340,7 +479,6 @@ TEST(VvcFailures, PictureSizesMustFitTheirSequence) {
         {208, 128, "pps_pic_height_in_luma_samples invalid: 128", true},
     };
     for (const auto& c : cases) {
-        const auto is_pps = [](int type) { return type == VVRIX_NAL_PPS; };
         const byte_string changed = edit_units(
             packets[0], is_pps, [&](byte_string* unit, int) { set_picture_size(unit, c.width, c.height); });
         session s;
@@ -374,6 +512,25 @@ TEST(VvcFailures, TheHashCheckFindsPicturesWithWrongReferences) {
     EXPECT_EQ(s.feed(packets).drain().pocs.size(), 8);
     EXPECT_GT(s.failures, 0);
     EXPECT_THAT(s.log.text(), testing::AllOf(HasSubstr("use alter picture"), HasSubstr("[Mismatched]")));
+}
+
+TEST(VvcFailures, AHashMessageMustBeWellFormedWhenItIsChecked) {
+    constexpr int kSize = VVRIX_NAL_HEADER_SIZE + 1, kReservedBits = kSize + 2, kDigest = kReservedBits + 1;
+    const struct {
+        int damaged_byte;
+        const char* message;
+    } cases[] = {{kSize, "does not match the expected size"},
+                 {kReservedBits, "reserved zero invalid"},
+                 {kDigest + 4, "[Mismatched]"}};
+    const auto is_sei = [](int type) { return type == VVRIX_NAL_SUFFIX_SEI; };
+    for (const auto& c : cases) {
+        const byte_string packet = edit_units(packets_of(kLowDelay)[0], is_sei,
+                                              [&](byte_string* unit, int) { (*unit)[c.damaged_byte] ^= 4; });
+        EXPECT_EQ(session().decode(packet), VVRIXDEC_OK);
+        session s({{"md5_check", 1}});
+        EXPECT_EQ(s.decode(packet), VVRIXDEC_ERROR);
+        EXPECT_THAT(s.log.text(), HasSubstr(c.message));
+    }
 }
 
 TEST(VvcAsynchronous, FramesOutliveFlushAndDecoder) {
@@ -433,6 +590,30 @@ TEST(VvcThreads, CanBeReconfiguredAndFlushedWhileTheyWork) {
     const vvrix_param_ptr other = vvrix_make_param({{"threads", 5}});
     EXPECT_EQ(vvrixdec_reconfig(s.decoder.get(), other.get()), VVRIXDEC_ERROR);
     std::jthread([&] { EXPECT_EQ(vvrixdec_reconfig(s.decoder.get(), other.get()), VVRIXDEC_OK); });
+}
+
+TEST(VvcThreads, EveryWavefrontModeGivesTheSamePicturesAndSaysWhenItEnds) {
+    const struct {
+        const char* stream;
+        int wpp_mode;
+        const char* message;
+    } cases[] = {
+        {"203_wpp", 0, nullptr},
+        {"203_wpp", 1, nullptr},
+        {"203_wpp", 3, "disable WPP decoding for the following frames"},
+        {"204_wpp_tiles_slices", 2, "WPP is not supported for multi-tiles"},
+        {kLowDelay, 1, "WPP is not supported by the bitstream"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.stream << " in mode " << c.wpp_mode);
+        const packet_list packets = packets_of(c.stream);
+        const std::vector<std::string> expected = md5s_of(packets);
+        session s({{"threads", 3}, {"wpp_mode", c.wpp_mode}});
+        EXPECT_EQ(s.feed(packets).drain().md5s, expected);
+        const std::string log = s.log.text();
+        EXPECT_EQ(log.find("WPP"), c.message ? log.rfind("WPP") : std::string::npos) << log;
+        EXPECT_THAT(log, HasSubstr(c.message ? c.message : ""));
+    }
 }
 
 TEST(VvcThreads, CallTheirHooks) {

@@ -29,7 +29,7 @@ std::vector<test_stream> test_streams() {
     return streams;
 }
 
-// The sanitizers slow decoding down up to a hundred times, so with them most streams are decoded in one way only.
+// The sanitizers slow decoding down up to a hundred times, so with them most streams are decoded in one way.
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
 constexpr bool kIsSanitized = true;
 #else
@@ -51,7 +51,8 @@ TEST_P(VvcStream, ComesOutAsListed) {
     const test_stream& listed = GetParam();
     const bool is_long = listed.name.starts_with("4");
     if (is_long && kIsSanitized) GTEST_SKIP();
-    const bool takes_all_ways = kIsSanitized ? listed.name.starts_with("06") || listed.name.starts_with("132") : !is_long;
+    const bool has_all_tools = listed.name.starts_with("06") || listed.name.starts_with("132");
+    const bool takes_all_ways = kIsSanitized ? has_all_tools : !is_long;
     const byte_string stream = read_test_file(listed.name + ".vvc");
     for (const auto& c : std::span(cases).first(takes_all_ways ? std::size(cases) : 1)) {
         SCOPED_TRACE(c.name);

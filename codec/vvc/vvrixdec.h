@@ -30,8 +30,8 @@ typedef struct vvrixdec_frame vvrixdec_frame;
 enum { VVRIXDEC_OK = 0, VVRIXDEC_ERROR = 1, VVRIXDEC_TRY_AGAIN = 2, VVRIXDEC_END = 3 };
 
 enum { VVRIXDEC_VERSION_SIZE = 8 };
-ORVANE_EXPORT void vvrixdec_get_version(
-    char* text);  // VVRIXDEC_VERSION_SIZE bytes, with the terminating zero
+// Writes VVRIXDEC_VERSION_SIZE bytes, with the terminating zero.
+ORVANE_EXPORT void vvrixdec_get_version(char* text);
 
 // --- The log, one for all decoders of the process
 

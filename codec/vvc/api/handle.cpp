@@ -39,11 +39,17 @@ struct vvrixdec_handle {
 
 namespace {
 
+bool passes_hash_check(const vvrix_picture& picture) try {
+    return vvrix_matches_hash(picture);
+} catch (const std::bad_alloc&) {
+    return false;
+}
+
 // With a wrong hash it fails and has a picture all the same.
 int decode_l(vvrixdec_handle* handle, const vvrixdec_packet& packet, vvrix_picture_ref* picture) {
     if (!packet.is_empty()) handle->is_draining = false;
     if (vvrix_failed(handle->decoder.decode(packet, picture))) return VVRIXDEC_ERROR;
-    const bool is_wrong = *picture && handle->decoder.param().md5_check && !vvrix_matches_hash(**picture);
+    const bool is_wrong = *picture && handle->decoder.param().md5_check && !passes_hash_check(**picture);
     return is_wrong ? VVRIXDEC_ERROR : VVRIXDEC_OK;
 }
 

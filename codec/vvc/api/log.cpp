@@ -7,6 +7,8 @@
 
 namespace {
 
+constexpr int kLineSize = 1024;  // what is longer is cut
+
 struct log_sink {
     vvrix_log_callback callback = nullptr;
     void* user_data = nullptr;
@@ -29,7 +31,7 @@ const char* level_name(int level) {
 
 void write_line(const char* tag, int level, const char* format, va_list arguments) {
     if (level > threshold.load(std::memory_order_relaxed)) return;
-    char line[1024];
+    char line[kLineSize];
     const int prefix = tag ? snprintf(line, sizeof(line), "%-4s [%s]: ", tag, level_name(level)) : 0;
     vsnprintf(line + prefix, sizeof(line) - prefix, format, arguments);
 

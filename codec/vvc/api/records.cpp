@@ -9,6 +9,9 @@
 
 namespace {
 
+constexpr int kNoSuchKey = -1;
+constexpr int kMicrosecondsPerMillisecond = 1000;
+
 template <typename Record, typename Value>
 struct keyed_field {
     std::string_view key;
@@ -88,7 +91,7 @@ auto find_field(Record* record, const Table& table, const char* key) -> decltype
 
 template <typename Field, typename Value>
 int set_field(Field* field, Value value) {
-    if (!field) return -1;
+    if (!field) return kNoSuchKey;
     *field = static_cast<Field>(value);
     return 0;
 }
@@ -122,19 +125,21 @@ int vvrixdec_set_param_integer_info(vvrixdec_param* param, const char* key, int3
     return set_field(find_field(param, kParamIntegers, key), value);
 }
 
-int vvrixdec_set_param_float_info(vvrixdec_param*, const char*, double) { return -1; }  // it has no such key
+// No parameter is a float.
+int vvrixdec_set_param_float_info(vvrixdec_param*, const char*, double) { return kNoSuchKey; }
 
 int vvrixdec_set_param_pointer_info(vvrixdec_param* param, const char* key, void* value) {
     return set_field(find_field(param, kParamPointers, key), value);
 }
 
 void vvrix_options_update(vvrixdec_param* param) {
-    constexpr int kMostThreads = 32, kMostFrames = 8, kLastWppMode = 3;
+    constexpr int kMostThreads = 32, kMostFrames = 8;
     param->max_threads =
         std::clamp(param->max_threads < 0 ? param->threads : param->max_threads, 1, kMostThreads);
     param->threads = std::clamp(param->threads, 1, param->max_threads);
     param->thread_reduce = param->threads > 1 && param->thread_reduce;
-    if (param->wpp_mode < 0 || param->wpp_mode > kLastWppMode) param->wpp_mode = 0;
+    if (param->wpp_mode < VVRIX_WPP_OFF || param->wpp_mode > VVRIX_WPP_IN_FIRST_INTRA_SLICE)
+        param->wpp_mode = VVRIX_WPP_OFF;
     param->hardware_buffer = 0;
     param->advanced_simd = param->advanced_simd != 0;
     if (param->only_first_frame) param->fpp_less_sync = 1;
@@ -173,9 +178,8 @@ int64_t vvrixdec_get_frame_integer_info(const vvrixdec_frame* frame, const char*
     return value ? *value : 0;
 }
 
-double vvrixdec_get_frame_float_info(const vvrixdec_frame*, const char*, int) {
-    return 0;
-}  // it has no such key
+// No value of a frame is a float.
+double vvrixdec_get_frame_float_info(const vvrixdec_frame*, const char*, int) { return 0; }
 
 void* vvrixdec_get_frame_pointer_info(const vvrixdec_frame* frame, const char* key, int index) {
     const auto* pointers = find_field(frame, kPlanePointers, key);
@@ -196,7 +200,7 @@ void vvrixdec_frame::describe_format(int coded_width, int coded_height, const vv
 void vvrixdec_frame::describe(const vvrix_picture& picture) {
     const vvrix_frame_desc& desc = picture.desc;
     describe_format(picture.geometry.pic_width, picture.geometry.pic_height, desc.conf_win, desc.vui);
-    bit_depth = 8;
+    bit_depth = VVRIX_BIT_DEPTH;
     pix_fmt = VVRIX_CHROMA_420;
     for (int c = 0; c < 3; ++c) {
         const int unit = c == 0 ? 2 : 1;  // samples for each of the window's
@@ -207,7 +211,7 @@ void vvrixdec_frame::describe(const vvrix_picture& picture) {
     pts = desc.pts;
     opt = desc.opt;
     simp = picture.simp.bits;
-    time = picture.decode_time_us / 1000;
+    time = picture.decode_time_us / kMicrosecondsPerMillisecond;
     key_frame = desc.key_frame;
     slice_type = desc.slice_type;
     poc = picture.poc;

@@ -71,8 +71,8 @@ TEST(VvcCabac, ReadsWhatThePlainDecoderReadsAlsoPastTheEnd) {
         vvrix_cabac_init_contexts(cabac.contexts, input.between(0, 2), input.between(0, 63));
         vvrix_cabac_contexts plain_contexts = cabac.contexts;
         while (plain.bits_read() < 8 * data.size() + 100) {
-            const int context = input.between(0, 20), rice = input.between(0, 3),
-                      count = input.between(0, 16);
+            const int context = input.between(0, 20), rice = input.between(0, 3);
+            const int count = input.between(0, 16);
             ASSERT_EQ(cabac.decode_coeff_remainder(rice), plain.remainder(rice));
             for (int i = 0; i < count; ++i)
                 ASSERT_EQ(cabac.decode_decision(context), plain.decision(plain_contexts[context]));

@@ -83,8 +83,10 @@ private:
     }
 
     bool decode_node(const Node& node) {
-        if (node.area.width < 4 || node.area.height < 4)
-            return !vvrix_fault("decoder", "invalid CU width and height\n");
+        if (node.area.width < 4 || node.area.height < 4) {
+            vvrix_fault("decoder", "invalid CU width and height\n");
+            return false;
+        }
         start_qp_group(node);
         const int split = decode_split(node);
         if (split == kNoSplit) return decode_coding_unit(node);
@@ -226,17 +228,17 @@ private:
             if (mCtx.flag(kCtxSplitQt + (node.cqt_depth >= 2 ? 3 : 0) + deeper)) return kQuad;
         }
 
-        const int verticals = count_splits(splits & kAnyVertical),
-                  horizontals = count_splits(splits & kAnyHorizontal);
+        const int verticals = count_splits(splits & kAnyVertical);
+        const int horizontals = count_splits(splits & kAnyHorizontal);
         bool vertical = verticals > 0;
         if (verticals > 0 && horizontals > 0) {
             // The quotient of the sides is 0 for every neighbour that is larger.
             const int from_left = std::max(left_parts, -1), from_above = std::max(above_parts, -1);
-            int context = verticals > horizontals ? 4 : 3;
-            if (verticals == horizontals)
-                context = !area.has_left() || !area.has_top() || from_above == from_left ? 0
-                          : from_above < from_left                                       ? 1
-                                                                                         : 2;
+            int context = 0;
+            if (verticals != horizontals)
+                context = verticals > horizontals ? 4 : 3;
+            else if (area.has_left() && area.has_top() && from_above != from_left)
+                context = from_above < from_left ? 1 : 2;
             vertical = mCtx.flag(kCtxMttVertical + context);
         }
         splits &= vertical ? kAnyVertical : kAnyHorizontal;

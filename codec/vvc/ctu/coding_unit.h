@@ -49,14 +49,14 @@ struct vvrix_area {
     // One of the parts of a split, which are decoded row by row.
     vvrix_area part(int offset_x, int offset_y, int part_width, int part_height) const {
         const int part_y = y + offset_y;
-        return {x + offset_x,
-                part_y,
-                part_width,
-                part_height,
-                offset_y ? std::min(right(), picture_right) : top_end,
-                offset_x ? std::min(part_y + part_height, picture_bottom) : left_end,
-                picture_right,
-                picture_bottom};
+        return {.x = x + offset_x,
+                .y = part_y,
+                .width = part_width,
+                .height = part_height,
+                .top_end = offset_y ? std::min(right(), picture_right) : top_end,
+                .left_end = offset_x ? std::min(part_y + part_height, picture_bottom) : left_end,
+                .picture_right = picture_right,
+                .picture_bottom = picture_bottom};
     }
 };
 

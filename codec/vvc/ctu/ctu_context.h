@@ -67,8 +67,8 @@ struct vvrix_ctu_context {
     int x0, y0;  // in the picture
     vvrix_area ctu;
     vvrix_ctu_edges* edges;
-    const vvrix_cu_info*
-        row_above;  // from the CTU's first column on, and as far to both sides as the picture
+    // From the CTU's first column on, and as far to both sides as the picture.
+    const vvrix_cu_info* row_above;
 
     // What CUs hand on to later ones.
     int qp;  // the prediction for the quantization group, with the delta once that is coded

@@ -112,8 +112,8 @@ vvrix_ctu_borders::vvrix_ctu_borders() : mStore(std::make_unique<Store>()) {}
 vvrix_ctu_borders::~vvrix_ctu_borders() = default;
 
 bool vvrix_ctu_borders::prepare(int pic_width, int pic_height, int ctb_log2_size) {
-    const int size = 1 << ctb_log2_size, columns = (pic_width + size - 1) / size,
-              rows = (pic_height + size - 1) / size;
+    const int size = 1 << ctb_log2_size, columns = (pic_width + size - 1) / size;
+    const int rows = (pic_height + size - 1) / size;
     return mStore->luma.prepare(columns, rows, size) && mStore->chroma.prepare(columns, rows, size) &&
            mStore->samples.prepare(columns, rows, size);
 }
@@ -161,14 +161,16 @@ bool vvrix_ctu_decoder::decode(vvrix_cabac_decoder& cabac, const vvrix_ctu_place
     ctx.x0 = place.column * size;
     ctx.y0 = place.row * size;
     const int right = geometry.pic_width - ctx.x0, bottom = geometry.pic_height - ctx.y0;
-    ctx.ctu = {0,
-               0,
-               size,
-               size,
-               place.above ? std::min(right, place.above_right ? 2 * size : size) : 0,
-               place.left ? std::min(bottom, size) : 0,
-               right,
-               bottom};
+    ctx.ctu = {
+        .x = 0,
+        .y = 0,
+        .width = size,
+        .height = size,
+        .top_end = place.above ? std::min(right, place.above_right ? 2 * size : size) : 0,
+        .left_end = place.left ? std::min(bottom, size) : 0,
+        .picture_right = right,
+        .picture_bottom = bottom,
+    };
     ctx.row_above = place.above ? borders.luma.row(place.column, place.row - 1) : nullptr;
     ctx.edges = edges;
     if (edges)

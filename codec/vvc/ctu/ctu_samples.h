@@ -20,8 +20,8 @@ public:
 
 private:
     static constexpr int kSpareRows = 10;  // for what kernels write below a block
-    static constexpr int kLumaRows = 1 + VVRIX_MAX_CTB_SIZE + kSpareRows,
-                         kChromaRows = 1 + VVRIX_MAX_CTB_SIZE / 2 + kSpareRows;
+    static constexpr int kLumaRows = 1 + VVRIX_MAX_CTB_SIZE + kSpareRows;
+    static constexpr int kChromaRows = 1 + VVRIX_MAX_CTB_SIZE / 2 + kSpareRows;
     static constexpr int kCbOrigin = (kLumaRows + 1) * kWorkStride + 16;
     static constexpr int kOrigins[3] = {kWorkStride + 32, kCbOrigin, kCbOrigin + kWorkCrOffset};
     static_assert(32 + VVRIX_MAX_CTB_SIZE + kRowAboveExcess <= kWorkStride);

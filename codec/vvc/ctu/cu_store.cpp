@@ -6,9 +6,6 @@ namespace {
 constexpr int kChromaEdgeSpacing = 16;  // in luma samples; also the least size of a large block
 constexpr int kSubblockSize = 8;
 
-// Of vvrix_simp::deblock_level.
-constexpr int kCuEdgesOnly = 1, kShortFiltersOnly = 2;
-
 // Half a sample or more, in either direction.
 bool far_apart(vvrix_mv a, vvrix_mv b) {
     return (unsigned(a.x - b.x + 7) > 14) | (unsigned(a.y - b.y + 7) > 14);
@@ -86,8 +83,9 @@ private:
     }
 
     int filter_length(int size) const {
-        if (size <= 4 || mShortcuts >= kShortFiltersOnly) return 1;
-        return size < 32 ? 3 : mCu.has_subblocks() && mShortcuts < kCuEdgesOnly ? 5 : 7;
+        if (size <= 4 || mShortcuts >= vvrix_simp::kShortFiltersOnly) return 1;
+        if (size < 32) return 3;
+        return mCu.has_subblocks() && mShortcuts < vvrix_simp::kCuEdgesOnly ? 5 : 7;
     }
 
     // Sub-partitions are stored together: the area is the CU's then.
@@ -119,10 +117,10 @@ private:
     void list_luma_edges(const vvrix_area& area, const vvrix_transform_unit& unit) {
         using View = Across<Direction>;
         const int offset_in_cu = View::start(area) - View::start(mCu.area), size = View::size(area);
-        if (offset_in_cu == 0 ? filters_first_edge<Direction>(area) : mShortcuts < kCuEdgesOnly)
+        if (offset_in_cu == 0 ? filters_first_edge<Direction>(area) : mShortcuts < vvrix_simp::kCuEdgesOnly)
             list_block_edge<Direction>(
                 area, offset_in_cu == 0 || (mCu.has_subblocks() && offset_in_cu % kSubblockSize == 0));
-        if (mShortcuts >= kCuEdgesOnly) return;
+        if (mShortcuts >= vvrix_simp::kCuEdgesOnly) return;
 
         if (mCu.intra.isp) {
             const int spacing = std::max(4, View::size(unit.area));
@@ -148,7 +146,8 @@ private:
         const vvrix_cu_info* p = &mCtx.grid.at(area.x, area.y) - View::kStepAcross;
         const vvrix_cu_info* q = varies() ? p + View::kStepAcross : &mInfo;
         const int q_step = varies() ? View::kStepAlong : 0, own_length = View::length(own);
-        const int max_length_p = own_length == 1 ? 1 : !View::kVertical && area.y == 0 ? 3 : 7;
+        const int reach = !View::kVertical && area.y == 0 ? 3 : 7;  // less into the CTU above
+        const int max_length_p = own_length == 1 ? 1 : reach;
         vvrix_luma_edge* edge = mCtx.edges->luma[Direction] + mCtx.edges->luma_count[Direction];
         for (int i = 0, count = View::segments(area); i < count; ++i, p += View::kStepAlong, q += q_step) {
             const vvrix_cu_traits other = p->traits;
@@ -213,7 +212,7 @@ private:
     void list_chroma_edge(const vvrix_area& area, const vvrix_chroma_info own) {
         using View = Across<Direction>;
         if (View::start(area) % kChromaEdgeSpacing != 0 || !filters_first_edge<Direction>(area)) return;
-        if (mShortcuts >= kCuEdgesOnly && View::start(area) != View::start(mCu.area)) return;
+        if (mShortcuts >= vvrix_simp::kCuEdgesOnly && View::start(area) != View::start(mCu.area)) return;
         const vvrix_chroma_info* p = &mCtx.chroma_grid.at(area.x, area.y) - View::kStepAcross;
         vvrix_chroma_edge* edge = mCtx.edges->chroma[Direction] + mCtx.edges->chroma_count[Direction];
         for (int i = 0, count = View::segments(area); i < count; ++i, p += View::kStepAlong) {

@@ -93,8 +93,8 @@ private:
 
         if (mCu.inter.mmvd) {
             const bool index = mSps.MaxNumMergeCand > 1 && mCtx.flag(kCtxMmvdCand);
-            const int distance = decode_index(kCtxMmvdDistance, 8),
-                      direction = mCtx.cabac->decode_bypass_bits(2);
+            const int distance = decode_index(kCtxMmvdDistance, 8);
+            const int direction = mCtx.cabac->decode_bypass_bits(2);
             mCu.motion =
                 vvrix_derive_mmvd_mv(mCtx, vvrix_derive_merge_mv(mCtx, mArea, index), distance, direction);
         } else {
@@ -124,8 +124,8 @@ private:
         vvrix_motion& motion = mCu.motion;
         const bool bi = mCtx.is_b_slice() && may_be_bi() &&
                         mCtx.flag(kCtxInterPredIdc + 7 - ((1 + mCu.log2_width() + mCu.log2_height()) >> 1));
-        const int first_list = !bi && mCtx.is_b_slice() && mCtx.flag(kCtxInterPredIdc + 5),
-                  last_list = bi ? 1 : first_list;
+        const int first_list = !bi && mCtx.is_b_slice() && mCtx.flag(kCtxInterPredIdc + 5);
+        const int last_list = bi ? 1 : first_list;
         const bool affine = mSps.sps_affine_enabled_flag && mShorter >= 16 &&
                             mCtx.flag(kCtxInterAffine + subblock_neighbours());
         if (affine) inter.kind = kAffine;

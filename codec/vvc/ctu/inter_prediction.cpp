@@ -6,12 +6,14 @@ namespace {
 
 static_assert(kInterOverread <= VVRIX_LINE_SLACK);
 
-constexpr int kRefinementUnit = 16;
+// Of BDOF and DMVR.
+constexpr int kRefinementUnit = 16, kLeastRefinedSide = 8, kLeastRefinedSamples = 128;
 
-// Of vvrix_simp::motion_level.
-constexpr int kQuarterSamples = 1, kFourTaps = 2, kWholeSamples = 3, kWholeChromaSamples = 4;
-
-int rounding_shift(int level) { return level < kQuarterSamples ? 0 : level < kWholeSamples ? 2 : 4; }
+// How many of a vector's four fractional bits a level of shortcuts rounds away.
+int rounding_shift(int level) {
+    if (level < vvrix_simp::kQuarterSamples) return 0;
+    return level < vvrix_simp::kWholeSamples ? 2 : 4;
+}
 
 // How a plane is interpolated.
 template <bool Chroma>
@@ -71,10 +73,10 @@ inline vvrix_mc_source vvrix_inter_predictor::locate(const vvrix_picture& pictur
     using P = Plane<Chroma>;
     const int x = ((mCtx.x0 + block.x) >> P::kSubsampling) + (mv.x >> P::kFractionBits) - P::kBefore;
     const int y = ((mCtx.y0 + block.y) >> P::kSubsampling) + (mv.y >> P::kFractionBits) - P::kBefore;
-    const int width = (block.width >> P::kSubsampling) + P::kExtra,
-              height = (block.height >> P::kSubsampling) + P::kExtra;
-    const int plane_width = picture.geometry.pic_width >> P::kSubsampling,
-              plane_height = picture.geometry.pic_height >> P::kSubsampling;
+    const int width = (block.width >> P::kSubsampling) + P::kExtra;
+    const int height = (block.height >> P::kSubsampling) + P::kExtra;
+    const int plane_width = picture.geometry.pic_width >> P::kSubsampling;
+    const int plane_height = picture.geometry.pic_height >> P::kSubsampling;
     const ptrdiff_t stride = picture.stride[Chroma];
     picture.wait_for_line(((y + height) << P::kSubsampling) - 1);
     if (std::min(x, y) >= -P::kMargin &&
@@ -114,13 +116,13 @@ inline vvrix_mc_source vvrix_inter_predictor::chroma_source(const vvrix_motion& 
                                                             const Block& block, int buffer) {
     vvrix_mc_source source =
         locate<true>(reference(motion, list), block, motion.mv[list], mChromaEdges[buffer].samples);
-    if (mShortcuts < kWholeChromaSamples) set_chroma_taps(source, motion.mv[list]);
+    if (mShortcuts < vvrix_simp::kWholeChromaSamples) set_chroma_taps(source, motion.mv[list]);
     return source;
 }
 
 // Coarser vectors, when the picture asks for them. One prediction alone is left exact if its reference is.
 inline vvrix_motion vvrix_inter_predictor::simplify(vvrix_motion motion) const {
-    if (mShortcuts < kQuarterSamples) [[likely]]
+    if (mShortcuts < vvrix_simp::kQuarterSamples) [[likely]]
         return motion;
     if (motion.is_bi() || reference(motion, motion.uses(1)).simp.motion_level() > 0)
         for (vvrix_mv& mv : motion.mv) mv = vvrix_round_mv(mv, rounding_shift(mShortcuts));
@@ -138,8 +140,8 @@ void vvrix_prefetch_references(const vvrix_ctu_context& ctx, const vvrix_coding_
     for (int list = 0; list < 2; ++list) {
         if (!cu.motion.uses(list)) continue;
         const vvrix_picture& picture = *ctx.slice->ref_list[list][cu.motion.ref_idx[list]].picture;
-        const int width = cu.area.width + Plane<false>::kExtra,
-                  height = cu.area.height + Plane<false>::kExtra;
+        const int width = cu.area.width + Plane<false>::kExtra;
+        const int height = cu.area.height + Plane<false>::kExtra;
         const int x = ctx.x0 + cu.area.x + (cu.motion.mv[list].x >> 4) - Plane<false>::kBefore;
         const int y = ctx.y0 + cu.area.y + (cu.motion.mv[list].y >> 4) - Plane<false>::kBefore;
         if (std::min(x, y) < -VVRIX_LUMA_MARGIN ||
@@ -188,11 +190,13 @@ void vvrix_inter_predictor::predict(const vvrix_coding_unit& cu, vvrix_ctu_sampl
 void vvrix_inter_predictor::predict_translational(const vvrix_coding_unit& cu, const Block& block) {
     vvrix_motion motion = cu.motion;
     const vvrix_slice& slice = *mCtx.slice;
-    const bool refinable =
-        motion.is_bi() && mCtx.distance(0, motion.ref_idx[0]) == -mCtx.distance(1, motion.ref_idx[1]) &&
-        motion.weight_offset == 0 && !cu.inter.ciip && std::min(block.width, block.height) >= 8 &&
-        block.width * block.height >= 128 && !slice.ref_list[0][motion.ref_idx[0]].is_long_term &&
-        !slice.ref_list[1][motion.ref_idx[1]].is_long_term;
+    const bool refinable = motion.is_bi() &&
+                           mCtx.distance(0, motion.ref_idx[0]) == -mCtx.distance(1, motion.ref_idx[1]) &&
+                           motion.weight_offset == 0 && !cu.inter.ciip &&
+                           std::min(block.width, block.height) >= kLeastRefinedSide &&
+                           block.width * block.height >= kLeastRefinedSamples &&
+                           !slice.ref_list[0][motion.ref_idx[0]].is_long_term &&
+                           !slice.ref_list[1][motion.ref_idx[1]].is_long_term;
     const bool bdof = refinable && !cu.inter.symmetric && !slice.ph->ph_bdof_disabled_flag &&
                       !slice.picture->simp.skips_bdof();
     if (refinable && cu.inter.merge && !cu.inter.mmvd && !slice.ph->ph_dmvr_disabled_flag &&
@@ -216,7 +220,7 @@ void vvrix_inter_predictor::predict_plain(vvrix_motion motion, const Block& bloc
 }
 
 void vvrix_inter_predictor::predict_luma(const vvrix_motion& motion, const Block& block) {
-    const bool four_taps = mShortcuts == kFourTaps && mHalfSampleTaps == vvrix_luma_filter[8];
+    const bool four_taps = mShortcuts == vvrix_simp::kFourTaps && mHalfSampleTaps == vvrix_luma_filter[8];
     const vvrix_mc_shape shape = four_taps ? kMcLumaFourTaps : kMcLuma;
     const auto source = [&](int list) {
         vvrix_mc_source located = luma_source(motion, list, block, list);
@@ -262,7 +266,8 @@ void vvrix_inter_predictor::predict_subblock_temporal(const Block& block) {
 void vvrix_inter_predictor::predict_gpm(const vvrix_coding_unit& cu, const Block& block) {
     const vvrix_motion* motions[2] = {&cu.motion, &cu.second_gpm_motion};
     const vvrix_gpm_line line(cu.inter.gpm_partition, block.width, block.height);
-    const int start = line.distance(1, 1) + 36;
+    constexpr int kHalfWeight = 32, kRounding = 4;  // in eighths of a weight's step
+    const int start = line.distance(1, 1) + kHalfWeight + kRounding;
     for (int i = 0; i < 2; ++i)
         mKernels.first[kMcLuma](mPred[i].at(), luma_source(*motions[i], motions[i]->uses(1), block, i),
                                 block.width, block.height);
@@ -372,8 +377,8 @@ inline vvrix_mc_source vvrix_inter_predictor::displace(vvrix_mc_source source, i
                                                        const Block& unit, vvrix_mv from, vvrix_mv to,
                                                        int list) {
     using P = Plane<Chroma>;
-    const int step_x = (to.x >> P::kFractionBits) - (from.x >> P::kFractionBits),
-              step_y = (to.y >> P::kFractionBits) - (from.y >> P::kFractionBits);
+    const int step_x = (to.x >> P::kFractionBits) - (from.x >> P::kFractionBits);
+    const int step_y = (to.y >> P::kFractionBits) - (from.y >> P::kFractionBits);
     source.at += (y >> P::kSubsampling) * source.stride + (x >> P::kSubsampling);
     Chroma ? set_chroma_taps(source, to) : set_luma_taps(source, to);
     if ((step_x && source.taps_x) || (step_y && source.taps_y)) {
@@ -401,8 +406,8 @@ void vvrix_inter_predictor::predict_with_dmvr(const vvrix_motion& motion, const 
                                luma[list].stride, block.width + 2 * kDmvrRange, block.height + 2 * kDmvrRange,
                                mv.x & 15, mv.y & 15);
     }
-    const int width = std::min(block.width, kRefinementUnit),
-              height = std::min(block.height, kRefinementUnit);
+    const int width = std::min(block.width, kRefinementUnit);
+    const int height = std::min(block.height, kRefinementUnit);
     for (int y = 0; y < block.height; y += height)
         for (int x = 0; x < block.width; x += width) {
             const Block unit = {block.x + x, block.y + y, width, height};

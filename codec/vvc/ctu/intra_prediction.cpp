@@ -6,8 +6,6 @@
 
 namespace {
 
-constexpr int kMidGrey = 128;
-
 // intraPredAngle and invAngle by the distance from the horizontal or vertical mode.
 constexpr int kAngles[] = {0,  1,  2,  3,  4,  6,  8,  10, 12, 14,  16,  18,  20,  23,  26, 29,
                            32, 35, 39, 45, 51, 57, 64, 73, 86, 102, 128, 171, 256, 341, 512};
@@ -34,8 +32,8 @@ void derive_cclm_models(const SamplePair (&pairs)[4], vvrix_cclm_model (&models)
         std::swap(low1, high1);
     }
     if (low1->luma > high0->luma) std::swap(low1, high0);
-    const int min_luma = (low0->luma + low1->luma + 1) >> 1,
-              luma_span = ((high0->luma + high1->luma + 1) >> 1) - min_luma;
+    const int min_luma = (low0->luma + low1->luma + 1) >> 1;
+    const int luma_span = ((high0->luma + high1->luma + 1) >> 1) - min_luma;
 
     for (int plane = 0; plane < 2; ++plane) {
         const int min_chroma = (low0->chroma[plane] + low1->chroma[plane] + 1) >> 1;
@@ -44,8 +42,8 @@ void derive_cclm_models(const SamplePair (&pairs)[4], vvrix_cclm_model (&models)
         if (luma_span == 0 || chroma_span == 0) continue;
         constexpr int kReciprocals[] = {8, 15, 14, 13, 13, 12, 12, 11, 11, 10, 10, 9, 9, 9, 9, 8};
         const int fraction = (luma_span << 4 >> vvrix_log2(luma_span)) & 15;
-        const int luma_bits = vvrix_log2(luma_span) + (fraction != 0),
-                  chroma_bits = vvrix_log2(std::abs(chroma_span)) + 1;
+        const int luma_bits = vvrix_log2(luma_span) + (fraction != 0);
+        const int chroma_bits = vvrix_log2(std::abs(chroma_span)) + 1;
         model.slope = (chroma_span * kReciprocals[fraction] + (1 << (chroma_bits - 1))) >> chroma_bits;
         model.shift = 3 + luma_bits - chroma_bits;
         if (model.shift < 1) model = {model.slope < 0 ? -15 : 15, 1, 0};
@@ -115,9 +113,9 @@ inline void vvrix_intra_predictor::gather_references(const Block& block, const u
     mTop.copy_row(corner, top_count);
     for (int i = 0; i < left_count; ++i) column[i] = corner[i * kWorkStride];
     if (!block.top_available || !block.left_available) [[unlikely]] {
-        const int first = block.top_available    ? row[before]
-                          : block.left_available ? column[before]
-                                                 : kMidGrey;
+        int first = VVRIX_MID_GREY;
+        if (block.top_available) first = row[before];
+        if (block.left_available) first = column[before];
         std::fill_n(row, before, first);
         std::fill_n(column, before, first);
     }
@@ -219,8 +217,8 @@ void vvrix_intra_predictor::predict_mip(const vvrix_coding_unit& cu, const Block
     gather_references(block, block.dst, block.height);
     const uint8_t *top = mTop.samples(), *left = mLeft.samples();
     const int size_class = vvrix_mip_size_class(block.width, block.height);
-    const int log2_means = size_class == 0 ? 1 : 2, means = 1 << log2_means,
-              log2_size = size_class == 2 ? 3 : 2;
+    const int log2_means = size_class == 0 ? 1 : 2, means = 1 << log2_means;
+    const int log2_size = size_class == 2 ? 3 : 2;
     const int log2_width = vvrix_log2(block.width), log2_height = vvrix_log2(block.height);
 
     int boundary[8];
@@ -233,7 +231,7 @@ void vvrix_intra_predictor::predict_mip(const vvrix_coding_unit& cu, const Block
     reduce(boundary + (transposed ? means : 0), top + 1, log2_width);
     reduce(boundary + (transposed ? 0 : means), left + 1, log2_height);
 
-    int16_t input[8] = {int16_t(kMidGrey - boundary[0])};
+    int16_t input[8] = {int16_t(VVRIX_MID_GREY - boundary[0])};
     for (int i = 1; i < 2 * means; ++i) input[size_class == 2 ? i - 1 : i] = boundary[i] - boundary[0];
     uint8_t reduced[64 + 8] = {};
     mKernels.mip_matrix(reduced, log2_size, vvrix_mip_weights(size_class, cu.intra.mip_mode), input,
@@ -274,7 +272,7 @@ void vvrix_intra_predictor::predict_cclm(const vvrix_area& area, const Block& bl
     pick(left_length, block.dst - 1, kWorkStride,
          [&](int y) { return downsample(luma + y * kWorkStride - 2, collocated); });
 
-    vvrix_cclm_model models[2] = {{0, 0, kMidGrey}, {0, 0, kMidGrey}};
+    vvrix_cclm_model models[2] = {{0, 0, VVRIX_MID_GREY}, {0, 0, VVRIX_MID_GREY}};
     if (count == 2) {
         pairs[3] = pairs[0];
         pairs[0] = pairs[2] = pairs[1];

@@ -11,13 +11,14 @@ class MergeList {
 public:
     MergeList(const vvrix_ctu_context& ctx, const vvrix_area& area, int last_index)
         : mCtx(ctx), mLastIndex(last_index) {
-        add_spatial(area) || add_temporal(area) || add_history() || add_average() || add_zeros();
+        const bool is_long_enough = add_spatial(area) || add_temporal(area) || add_history() || add_average();
+        if (!is_long_enough) add_zeros();
     }
 
     const vvrix_motion& operator[](int index) const { return mCandidates[index]; }
 
 private:
-    // All of these return whether the list is long enough.
+    // Those with a result tell whether the list is long enough.
     bool add(const vvrix_motion& motion) {
         mCandidates[mCount++] = motion;
         return mCount > mLastIndex;
@@ -67,12 +68,12 @@ private:
         return add(average);
     }
 
-    bool add_zeros() {
+    void add_zeros() {
         const int* active = mCtx.slice->NumRefIdxActive;
         const int references = mCtx.is_b_slice() ? std::min(active[0], active[1]) : active[0];
         for (int i = 0;; ++i) {
             const int8_t ref_idx = i < references ? i : 0;
-            if (add({.ref_idx = {ref_idx, mCtx.is_b_slice() ? ref_idx : int8_t{-1}}})) return true;
+            if (add({.ref_idx = {ref_idx, mCtx.is_b_slice() ? ref_idx : int8_t{-1}}})) return;
         }
     }
 
@@ -112,8 +113,8 @@ vvrix_gpm_line::vvrix_gpm_line(int partition, int width, int height) {
     static constexpr int8_t kDisplacements[32] = {8,  8,  8,  8,  4,  4,  2,  1,  0,  -1, -2,
                                                   -4, -4, -8, -8, -8, -8, -8, -8, -8, -4, -4,
                                                   -2, -1, 0,  1,  2,  4,  4,  8,  8,  8};
-    const int angle = kAngles[partition],
-              eighths = angle < 16 ? kDistances[partition] : -kDistances[partition];
+    const int angle = kAngles[partition];
+    const int eighths = angle < 16 ? kDistances[partition] : -kDistances[partition];
     const bool moved_vertically = angle % 16 == 8 || (angle % 16 != 0 && height >= width);
     const int offset_x = -width / 2 + (moved_vertically ? 0 : eighths * width / 8);
     const int offset_y = -height / 2 + (moved_vertically ? eighths * height / 8 : 0);
@@ -166,13 +167,14 @@ void vvrix_derive_gpm_merge_mv(vvrix_ctu_context& ctx, vvrix_coding_unit& cu, in
     vvrix_motion both = second;
     if (first.uses(0) != second.uses(0)) both.take_list(first.uses(1), first);
 
+    constexpr int kBlendedDistance = 32;
     const vvrix_gpm_line line(cu.inter.gpm_partition, area.width, area.height);
     for (int y = 0; y < area.height; y += 4)
         for (int x = 0; x < area.width; x += 4) {
             const int distance = line.distance(2 * x + 5, 2 * y + 5);
-            ctx.grid.at(area.x + x, area.y + y).motion = std::abs(distance) < 32 ? both
-                                                         : distance > 0          ? first
-                                                                                 : second;
+            const vvrix_motion& of_side = distance > 0 ? first : second;
+            ctx.grid.at(area.x + x, area.y + y).motion =
+                std::abs(distance) < kBlendedDistance ? both : of_side;
         }
 }
 

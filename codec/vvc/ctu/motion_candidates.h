@@ -16,16 +16,14 @@ struct vvrix_spatial_neighbours {
         : mCtx(ctx), mArea(area), mRegionShift(for_merge ? ctx.sps->Log2ParMrgLevel : 0) {}
 
     int x(Position position) const {
-        return position == kB0   ? mArea.right()
-               : position == kB1 ? mArea.right() - 1
-               : position == kB3 ? mArea.x
-                                 : mArea.x - 1;
+        if (position == kB0) return mArea.right();
+        if (position == kB1) return mArea.right() - 1;
+        return position == kB3 ? mArea.x : mArea.x - 1;
     }
     int y(Position position) const {
-        return position == kA0   ? mArea.bottom()
-               : position == kA1 ? mArea.bottom() - 1
-               : position == kA2 ? mArea.y
-                                 : mArea.y - 1;
+        if (position == kA0) return mArea.bottom();
+        if (position == kA1) return mArea.bottom() - 1;
+        return position == kA2 ? mArea.y : mArea.y - 1;
     }
     const vvrix_cu_info* at(Position position, vvrix_pred_mode mode = kModeInter) const {
         const int at_x = x(position), at_y = y(position);

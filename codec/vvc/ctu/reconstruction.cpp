@@ -6,6 +6,9 @@ namespace {
 
 constexpr int kNoArea = -1;
 
+// After the stages of the inverse transform (H.266 8.7.4.1 and 8.7.2).
+constexpr int kFirstShift = 7, kSecondShift = 20 - VVRIX_BIT_DEPTH, kSingleStageShift = kSecondShift + 1;
+
 struct TransformTypes {
     vvrix_transform_type horizontal, vertical;
 };
@@ -31,7 +34,8 @@ TransformTypes luma_transform_types(const vvrix_sps& sps, const vvrix_coding_uni
 int lfnst_set(int mode) {
     if (mode == kIntraPlanar || mode == kIntraDc) return 0;
     const int from_diagonal = std::abs(mode - kIntraDiagonal);
-    return from_diagonal <= 10 ? 3 : from_diagonal <= 21 ? 2 : 1;
+    if (from_diagonal <= 10) return 3;
+    return from_diagonal <= 21 ? 2 : 1;
 }
 
 void copy_block(uint8_t* dst, ptrdiff_t dst_stride, const uint8_t* src, int width, int height) {
@@ -126,8 +130,8 @@ void vvrix_reconstruction::prefetch_destination(const vvrix_area& area) const {
 
 void vvrix_reconstruction::write_to_picture() {
     const vvrix_slice& slice = *mCtx.slice;
-    const int width = std::min(mCtx.ctu.width, mCtx.ctu.picture_right),
-              height = std::min(mCtx.ctu.height, mCtx.ctu.picture_bottom);
+    const int width = std::min(mCtx.ctu.width, mCtx.ctu.picture_right);
+    const int height = std::min(mCtx.ctu.height, mCtx.ctu.picture_bottom);
     for (int component = kLuma; component <= kCr; ++component) {
         const int shift = component != kLuma, stride = slice.picture->stride[component];
         uint8_t* dst =
@@ -230,12 +234,12 @@ vvrix_transform_job vvrix_reconstruction::transform_job(const vvrix_coding_unit&
                                block.rows,
                                vvrix_find_transform_basis(types.vertical, vvrix_log2(height)),
                                vvrix_find_transform_basis(types.horizontal, vvrix_log2(width)),
-                               7,
-                               12};
+                               kFirstShift,
+                               kSecondShift};
     // A single line has one stage; the other only halves what its basis has doubled.
     if (width == 1 || height == 1) {
-        job.vertical_shift = width == 1 ? 13 : 1;
-        job.horizontal_shift = width == 1 ? 1 : 13;
+        job.vertical_shift = width == 1 ? kSingleStageShift : 1;
+        job.horizontal_shift = width == 1 ? 1 : kSingleStageShift;
     }
     if (cu.lfnst_idx && is_chroma != cu.has_luma()) {
         const int mode = is_chroma && cu.intra.chroma < kIntraCclm ? cu.intra.chroma : cu.intra.luma;
@@ -286,5 +290,5 @@ int vvrix_reconstruction::chroma_scale(const vvrix_coding_unit& cu) {
     };
     if (x > 0 || mCtx.place.left) add_side(corner - 1, kWorkStride, mCtx.ctu.picture_bottom - y);
     if (y > 0 || mCtx.place.above) add_side(corner - kWorkStride, 1, mCtx.ctu.picture_right - x);
-    return mChromaScale = mCtx.slice->lmcs->chroma_scale[count ? (sum + count / 2) / count : 128];
+    return mChromaScale = mCtx.slice->lmcs->chroma_scale[count ? (sum + count / 2) / count : VVRIX_MID_GREY];
 }

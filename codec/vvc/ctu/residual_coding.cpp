@@ -89,17 +89,17 @@ constexpr auto kOffsetsByTemplate = [] {
     return offsets;
 }();
 constexpr auto kContextsByDiagonal = [] {
+    // A level has three contexts for its three flags. The first level is that of the last position.
+    constexpr int kSignificancesInSet = 4, kLevelsInSet = 5, kContextsOfLevel = 3;
+    const auto of_sets = [](int significances, int significance_set, int levels, int level_set) {
+        return ContextOffsets{uint8_t(significances + kSignificancesInSet * significance_set),
+                              uint8_t(levels + kContextsOfLevel * (1 + kLevelsInSet * level_set))};
+    };
     std::array<std::array<ContextOffsets, 64>, 2> contexts = {};
     for (int d = 0; d < 64; ++d) {
-        contexts[0][d] = {uint8_t(kCtxSigLuma + (d < 2   ? 8
-                                                 : d < 5 ? 4
-                                                         : 0)),
-                          uint8_t(kCtxLevelLuma + 3 * (d == 0   ? 16
-                                                       : d < 3  ? 11
-                                                       : d < 10 ? 6
-                                                                : 1))};
-        contexts[1][d] = {uint8_t(kCtxSigChroma + (d < 2 ? 4 : 0)),
-                          uint8_t(kCtxLevelChroma + 3 * (d == 0 ? 6 : 1))};
+        // The nearer to the DC coefficient, the later the set of contexts.
+        contexts[0][d] = of_sets(kCtxSigLuma, (d < 2) + (d < 5), kCtxLevelLuma, (d < 1) + (d < 3) + (d < 10));
+        contexts[1][d] = of_sets(kCtxSigChroma, d < 2, kCtxLevelChroma, d < 1);
     }
     return contexts;
 }();
@@ -150,12 +150,12 @@ public:
             decode_last_prefix(mEngine, mContexts + kCtxLastX, chroma, mParams.log2_width, mLog2Width);
         const int prefix_y =
             decode_last_prefix(mEngine, mContexts + kCtxLastY, chroma, mParams.log2_height, mLog2Height);
-        const int last_x = decode_last_suffix(mEngine, prefix_x),
-                  last_y = decode_last_suffix(mEngine, prefix_y);
+        const int last_x = decode_last_suffix(mEngine, prefix_x);
+        const int last_y = decode_last_suffix(mEngine, prefix_y);
         const int group_x = last_x >> mGroups.log2_width, group_y = last_y >> mGroups.log2_height;
         const int last_group = mGroups.order().index[(group_y << mGroups.log2_columns) + group_x];
-        const int inner_x = last_x - (group_x << mGroups.log2_width),
-                  inner_y = last_y - (group_y << mGroups.log2_height);
+        const int inner_x = last_x - (group_x << mGroups.log2_width);
+        const int inner_y = last_y - (group_y << mGroups.log2_height);
         const int last_position = mGroups.inner_order().index[(inner_y << mGroups.log2_width) + inner_x];
         note_last_position(last_group, last_position, spread);
 
@@ -395,10 +395,8 @@ private:
             if ((any || position < mGroups.size() - 1) && !decode_flag(kCtxTsSig + neighbours)) continue;
             any = true;
             const int signs = (left > 0) - (left < 0) + (above > 0) - (above < 0);
-            const bool negative = decode_flag(kCtxTsSign + (mBdpcm ? 3 : 0) +
-                                              (signs > 0   ? 1
-                                               : signs < 0 ? 2
-                                                           : 0));
+            const int by_signs = (signs > 0) + 2 * (signs < 0);
+            const bool negative = decode_flag(kCtxTsSign + (mBdpcm ? 3 : 0) + by_signs);
             const int value =
                 decode_flag(kCtxTsGreater1 + (mBdpcm ? 3 : neighbours)) ? 2 + decode_flag(kCtxTsParity) : 1;
             level = negative ? -value : value;

@@ -13,6 +13,20 @@ constexpr Positions kInheritedFrom[] = {kLeftGroup, kAboveGroup};
 constexpr Position kTopLeft[] = {kB2, kB3, kA2}, kTopRight[] = {kB1, kB0}, kBottomLeft[] = {kA1, kA0};
 constexpr Positions kCorners[] = {kTopLeft, kTopRight, kBottomLeft};
 
+// The corners that a constructed merge candidate is made of, in the order of the list.
+enum Combination {
+    kCorners012,
+    kCorners013,
+    kCorners023,
+    kCorners123,
+    kCorners01,
+    kCorners02,
+    kCombinationCount
+};
+// Those of two corners repeat the second.
+constexpr uint8_t kCombinations[kCombinationCount][3] = {{0, 1, 2}, {0, 1, 3}, {0, 2, 3},
+                                                         {1, 2, 3}, {0, 1, 1}, {0, 2, 2}};
+
 // Extends the model of an affine neighbour to the corners of the CU (H.266 8.5.5.5).
 vvrix_control_points inherit(const vvrix_ctu_context& ctx, const vvrix_area& area,
                              const vvrix_spatial_neighbours& neighbours, Position position, int list) {
@@ -102,11 +116,7 @@ private:
         const bool six_parameters = mCtx.sps->sps_6param_affine_enabled_flag;
         if (six_parameters) corners[3] = vvrix_derive_temporal_motion(mCtx, mArea, false);
 
-        // Those of two corners repeat the second.
-        constexpr uint8_t kCombinations[6][3] = {{0, 1, 2}, {0, 1, 3}, {0, 2, 3},
-                                                 {1, 2, 3}, {0, 1, 1}, {0, 2, 2}};
-        constexpr int kFirstOfTwoCorners = 4;
-        for (int i = six_parameters ? 0 : kFirstOfTwoCorners; i < 6; ++i) {
+        for (int i = six_parameters ? kCorners012 : kCorners01; i < kCombinationCount; ++i) {
             const vvrix_motion &a = corners[kCombinations[i][0]], &b = corners[kCombinations[i][1]],
                                &c = corners[kCombinations[i][2]];
             vvrix_motion motion;
@@ -116,7 +126,7 @@ private:
             if (motion.is_empty() || mIndex-- > 0) continue;
             if (motion.is_bi()) motion.weight_offset = a.weight_offset;
             mCu.motion = motion;
-            mCu.inter.six_parameters = i < kFirstOfTwoCorners;
+            mCu.inter.six_parameters = i < kCorners01;
             for (int list = 0; list < 2; ++list)
                 mCu.control_points[list] = construct(i, a.mv[list], b.mv[list], c.mv[list]);
             return true;
@@ -126,15 +136,16 @@ private:
 
     vvrix_control_points construct(int combination, vvrix_mv a, vvrix_mv b, vvrix_mv c) const {
         switch (combination) {
-            case 1:
+            case kCorners013:
                 return {{a, b, vvrix_clip_mv(c + a - b)}};
-            case 2:
+            case kCorners023:
                 return {{a, vvrix_clip_mv(c + a - b), b}};
-            case 3:
+            case kCorners123:
                 return {{vvrix_clip_mv(a + b - c), a, b}};
-            case 5: {
-                const vvrix_mv turned = vvrix_mv{b.y - a.y, a.x - b.x} * (128 * mArea.width / mArea.height);
-                return {{a, vvrix_clip_mv(vvrix_round_mv_shift(a * 128 + turned, 7))}};
+            case kCorners02: {
+                constexpr int kShift = 7, kUnit = 1 << kShift;
+                const vvrix_mv turned = vvrix_mv{b.y - a.y, a.x - b.x} * (kUnit * mArea.width / mArea.height);
+                return {{a, vvrix_clip_mv(vvrix_round_mv_shift(a * kUnit + turned, kShift))}};
             }
             default:
                 return {{a, b, c}};
@@ -178,15 +189,18 @@ vvrix_control_points affine_predictor(const vvrix_ctu_context& ctx, const vvrix_
 
 // Subblocks that spread too far would need too many reference samples (H.266 8.5.5.9).
 bool needs_fallback(const vvrix_affine_model& model, bool is_bi) {
-    const vvrix_mv across = (model.per_column + vvrix_mv{2048, 0}) * 4,
-                   down = (model.per_row + vvrix_mv{0, 2048}) * 4;
+    constexpr int kFractionBits = 11, kSample = 1 << kFractionBits, kFilterExtra = 9;
+    constexpr int kMostSamplesOfBi = 15 * 15, kMostSamplesOfUni = 15 * 11;
+    const vvrix_mv across = (model.per_column + vvrix_mv{kSample, 0}) * 4;
+    const vvrix_mv down = (model.per_row + vvrix_mv{0, kSample}) * 4;
     const auto samples = [](int width, int height) {
-        return int64_t{(width >> 11) + 9} * ((height >> 11) + 9);
+        return int64_t{(width >> kFractionBits) + kFilterExtra} * ((height >> kFractionBits) + kFilterExtra);
     };
     if (is_bi)
-        return samples(std::abs(across.x) + std::abs(down.x), std::abs(across.y) + std::abs(down.y)) > 225;
-    return samples(std::abs(across.x), std::abs(across.y)) > 165 ||
-           samples(std::abs(down.x), std::abs(down.y)) > 165;
+        return samples(std::abs(across.x) + std::abs(down.x), std::abs(across.y) + std::abs(down.y)) >
+               kMostSamplesOfBi;
+    return samples(std::abs(across.x), std::abs(across.y)) > kMostSamplesOfUni ||
+           samples(std::abs(down.x), std::abs(down.y)) > kMostSamplesOfUni;
 }
 
 }  // namespace

@@ -126,8 +126,10 @@ private:
         while (delta < kPrefixBins && mCtx.flag(kCtxCuQpDelta + (delta > 0))) ++delta;
         if (delta == kPrefixBins) delta += mCtx.cabac->decode_exp_golomb(0, kLongestSuffixPrefix, 0);
         if (delta && mCtx.cabac->decode_bypass()) delta = -delta;
-        if (delta < -kMaxDelta - 1 || delta > kMaxDelta)
-            return !vvrix_fault("decoder", "CuQpDeltaVal invalid: %d\n", delta);
+        if (delta < -kMaxDelta - 1 || delta > kMaxDelta) {
+            vvrix_fault("decoder", "CuQpDeltaVal invalid: %d\n", delta);
+            return false;
+        }
         mCu.qp = mCtx.qp = (mCtx.qp + delta) & VVRIX_MAX_QP;
         mCtx.qp_delta_coded = true;
         return true;
@@ -135,8 +137,8 @@ private:
 
     vvrix_transform_block decode_block(const vvrix_area& area, bool is_chroma, int qp) {
         const vvrix_slice& slice = *mCtx.slice;
-        const int log2_width = vvrix_log2(area.width) - is_chroma,
-                  log2_height = vvrix_log2(area.height) - is_chroma;
+        const int log2_width = vvrix_log2(area.width) - is_chroma;
+        const int log2_height = vvrix_log2(area.height) - is_chroma;
         const int log2_longer = std::max(log2_width, log2_height);
         const vvrix_direction bdpcm = mCu.intra.bdpcm[is_chroma];
         const bool may_skip = mSps.sps_transform_skip_enabled_flag &&

@@ -6,10 +6,6 @@
 
 namespace {
 
-enum { kWppOff, kWppInIntraSlices, kWppAlways, kWppInFirstIntraSlice };  // wpp_mode
-enum { kWaitForOldest = 1, kWaitForAll = 2 };                            // wait_frame
-constexpr int kOutputWhenDecoded =
-    4;  // in output_method: a picture doesn't wait for the packet that made it due
 constexpr size_t kMostBacklog = 16;
 
 constexpr char kTag[] = "vvrix_thread";
@@ -64,9 +60,9 @@ int vvrix_decoder::decode(const vvrixdec_packet& packet, vvrix_picture_ref* deli
         result = drain();
     } else {
         submit(packet);
-        for (int i = 0; mThreads && packet.wait_frame == kWaitForAll && i < mInFlight; ++i)
+        for (int i = 0; mThreads && packet.wait_frame == VVRIX_WAIT_FOR_ALL && i < mInFlight; ++i)
             mThreads->wait_for(*mFlights[i].job);
-        if (mInFlight == mParam.parallel_frames || packet.wait_frame == kWaitForOldest ||
+        if (mInFlight == mParam.parallel_frames || packet.wait_frame == VVRIX_WAIT_FOR_OLDEST ||
             mThreads->is_finished(*mFlights[0].job))
             result = retire_oldest();
     }
@@ -92,31 +88,31 @@ void vvrix_decoder::submit(const vvrixdec_packet& packet) {
 
     // No picture may overtake one that still waits for its packet, as after a change of the parameters.
     const auto waits = [](const flight& earlier) { return bool(earlier.output); };
-    if ((mParam.output_method & kOutputWhenDecoded) && newest.output &&
+    if ((mParam.output_method & VVRIX_OUTPUT_WHEN_DECODED) && newest.output &&
         std::none_of(&mFlights[0], &newest, waits))
         mDue.push_back(std::move(newest.output));
 }
 
 // How many rows of the picture are decoded at a time.
 int vvrix_decoder::choose_lanes(const vvrix_frame_context& frame, int* result) {
-    if (mParam.wpp_mode == kWppOff) return 1;
+    if (mParam.wpp_mode == VVRIX_WPP_OFF) return 1;
     if (const char* obstacle = wavefront_obstacle(frame)) {
         vvrix_log(kTag, VVRIX_LOG_WARNING, "%s", obstacle);
-        mParam.wpp_mode = kWppOff;
+        mParam.wpp_mode = VVRIX_WPP_OFF;
         return 1;
     }
     const vvrix_slice& slice = frame.slices.front();
     const int rows = frame.geometry.pic_height_in_ctbs;
     if (rows == 1 || std::ssize(frame.entry_points) != rows - 1 ||
-        (mParam.wpp_mode != kWppAlways && slice.sh_slice_type != VVRIX_SLICE_I))
+        (mParam.wpp_mode != VVRIX_WPP_ALWAYS && slice.sh_slice_type != VVRIX_SLICE_I))
         return 1;
     if (frame.entry_points.back() >= slice.data_size) {
         *result |= vvrix_fault(kTag, "bitstream entry is invalid\n");
         return 1;
     }
-    if (mParam.wpp_mode == kWppInFirstIntraSlice) {
+    if (mParam.wpp_mode == VVRIX_WPP_IN_FIRST_INTRA_SLICE) {
         vvrix_log(kTag, VVRIX_LOG_INFO, "disable WPP decoding for the following frames\n");
-        mParam.wpp_mode = kWppOff;
+        mParam.wpp_mode = VVRIX_WPP_OFF;
     }
     return std::min(mParam.threads - mParam.thread_reduce, rows);
 }

@@ -50,11 +50,13 @@ public:
     std::span<const entry> entries() const { return mEntries; }
 
 private:
+    static constexpr int kSlots = 32;
+
     bool insert(const entry& added);
     void mark_due(const vvrix_dpb_parameters& limits, int most_held);
     void release_unused();
 
-    std::array<entry, 32> mEntries = {};
+    std::array<entry, kSlots> mEntries = {};
     int mSequence = 0;
     std::optional<vvrix_output_position> mLastOutput;
 };

@@ -67,7 +67,7 @@ vvrix_picture_ref vvrix_new_picture(vvrix_frame_pool* pool, const vvrix_geometry
 vvrix_picture_ref vvrix_new_grey_picture(vvrix_frame_pool* pool, const vvrix_geometry& geometry) {
     vvrix_picture_ref picture = vvrix_new_picture(pool, geometry, true);
     if (!picture) return {};
-    std::ranges::fill(picture->sample_memory, 128);
+    std::ranges::fill(picture->sample_memory, VVRIX_MID_GREY);
     vvrix_finish_picture(picture.get(), 0);
     return picture;
 }

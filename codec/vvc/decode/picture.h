@@ -23,16 +23,24 @@ enum {
 
 // The packet's "simp": shortcuts that trade quality for speed.
 struct vvrix_simp {
-    int64_t bits;
+    // Two levels, and a bit for each tool that can be left out.
+    static constexpr int kLastLevel = 7, kDeblockShift = 3;
+    static constexpr int kNoLumaAlf = 1 << 12, kNoChromaAlf = 1 << 13, kNoBdof = 1 << 14, kNoDmvr = 1 << 15;
+    // Of motion_level.
+    static constexpr int kQuarterSamples = 1, kFourTaps = 2, kWholeSamples = 3, kWholeChromaSamples = 4;
+    // Of deblock_level.
+    static constexpr int kCuEdgesOnly = 1, kShortFiltersOnly = 2, kWeakLumaFilter = 3, kNoDeblocking = 6;
 
-    int motion_level() const { return bits & 7; }
-    int deblock_level() const { return bits >> 3 & 7; }
-    bool filters_luma_weakly() const { return deblock_level() >= 3; }
-    bool skips_deblocking() const { return deblock_level() >= 6; }
-    bool skips_luma_alf() const { return bits >> 12 & 1; }
-    bool skips_chroma_alf() const { return bits >> 13 & 1; }
-    bool skips_bdof() const { return bits >> 14 & 1; }
-    bool skips_dmvr() const { return bits >> 15 & 1; }
+    int motion_level() const { return bits & kLastLevel; }
+    int deblock_level() const { return bits >> kDeblockShift & kLastLevel; }
+    bool filters_luma_weakly() const { return deblock_level() >= kWeakLumaFilter; }
+    bool skips_deblocking() const { return deblock_level() >= kNoDeblocking; }
+    bool skips_luma_alf() const { return bits & kNoLumaAlf; }
+    bool skips_chroma_alf() const { return bits & kNoChromaAlf; }
+    bool skips_bdof() const { return bits & kNoBdof; }
+    bool skips_dmvr() const { return bits & kNoDmvr; }
+
+    int64_t bits;
 };
 
 // What only the decoder's caller gets to see of a picture.

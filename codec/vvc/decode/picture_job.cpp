@@ -15,7 +15,10 @@ int64_t thread_time_us() {
 }
 
 // CTUs in a task of a wavefront: few, so that the next row starts soon, but enough work to be worth a lock.
-int wavefront_step(int ctb_size) { return ctb_size == 128 ? 1 : 256 / ctb_size; }
+int wavefront_step(int ctb_size) {
+    constexpr int kLumaColumns = 256;
+    return ctb_size == VVRIX_MAX_CTB_SIZE ? 1 : kLumaColumns / ctb_size;
+}
 
 }  // namespace
 

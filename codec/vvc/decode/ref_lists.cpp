@@ -80,8 +80,8 @@ int nearest_reference(const vvrix_slice& slice, int list, int poc, int direction
 void derive_symmetric_indices(vvrix_slice* slice, int poc) {
     if (!slice->sps->sps_smvd_enabled_flag || slice->ph->ph_mvd_l1_zero_flag) return;
     for (const int direction : {-1, 1}) {
-        const int index0 = nearest_reference(*slice, 0, poc, direction),
-                  index1 = nearest_reference(*slice, 1, poc, -direction);
+        const int index0 = nearest_reference(*slice, 0, poc, direction);
+        const int index1 = nearest_reference(*slice, 1, poc, -direction);
         if (index0 < 0 || index1 < 0) continue;
         slice->smvd_allowed = true;
         slice->ref_idx_sym[0] = static_cast<uint8_t>(index0);
@@ -134,10 +134,10 @@ bool vvrix_generate_references(const vvrix_slice& slice, int poc, const vvrix_ge
 
 vvrix_simp vvrix_simp_for_reference(vvrix_simp asked, const vvrix_slice& slice, int poc) {
     // Only the last levels stay, and only near the top of a hierarchy, where few pictures depend on this one.
-    constexpr int kLastLevel = 7, kNear = 4;
+    constexpr int kLastLevel = vvrix_simp::kLastLevel, kNear = 4;
     if (slice.no_backward_pred_flag || slice.NumRefIdxActive[1] == 0) return {};
     if (std::min(std::abs(slice.ref_list[0][0].poc - poc), std::abs(slice.ref_list[1][0].poc - poc)) >= kNear)
         return {};
     return {(asked.motion_level() == kLastLevel ? kLastLevel : 0) |
-            (asked.deblock_level() == kLastLevel ? kLastLevel << 3 : 0)};
+            (asked.deblock_level() == kLastLevel ? kLastLevel << vvrix_simp::kDeblockShift : 0)};
 }

@@ -19,7 +19,9 @@ int64_t derive_poc(const vvrix_picture_header& ph, const vvrix_sps& sps, std::op
     if (ph.ph_poc_msb_cycle_present_flag) return ph.ph_poc_msb_cycle_val * max_lsb + lsb;
     if (!previous) return lsb;
     const int64_t step = lsb - (*previous & (max_lsb - 1));
-    return *previous + step + (step <= -max_lsb / 2 ? max_lsb : step > max_lsb / 2 ? -max_lsb : 0);
+    if (step <= -max_lsb / 2) return *previous + step + max_lsb;
+    if (step > max_lsb / 2) return *previous + step - max_lsb;
+    return *previous + step;
 }
 
 }  // namespace
@@ -140,8 +142,7 @@ int vvrix_stream::read_slice(const vvrix_nal_header& nal, vvrix_syntax_reader* r
     int result = vvrix_decode_slice_header(&slice, {nal.type, has_picture_header, frame.geometry, mSets},
                                            reader, &mEntrySizes);
     if (result) return result;
-    if (slice.first_tile != mUnit.next_tile)
-        return vvrix_fault(kSyntaxTag, "%s invalid: %d\n", "sh_slice_address", slice.first_tile);
+    if (slice.first_tile != mUnit.next_tile) return vvrix_invalid_value("sh_slice_address", slice.first_tile);
 
     frame.slices.reserve(1);  // nothing may fail between a picture's start and its first slice
     result =
@@ -158,7 +159,9 @@ int vvrix_stream::read_slice(const vvrix_nal_header& nal, vvrix_syntax_reader* r
 int vvrix_stream::check_format(int nal_unit_type) {
     const vvrix_frame_context& frame = *mUnit.frame;
     const vvrix_sps& sps = *frame.sps;
-    const format now = {frame.geometry, frame.pps->scaling_win, sps.MinCbLog2SizeY, sps.sps_alf_enabled_flag,
+    const vvrix_window scaling_win =
+        frame.pps->scaling_win.value_or(vvrix_conformance_window(sps, *frame.pps));
+    const format now = {frame.geometry, scaling_win, sps.MinCbLog2SizeY, sps.sps_alf_enabled_flag,
                         sps.sps_ibc_enabled_flag};
     if (mFormat && *mFormat != now) {
         if (!vvrix_nal_is_key(nal_unit_type))
@@ -183,8 +186,7 @@ int vvrix_stream::place_picture(const vvrix_nal_header& nal) {
     const int64_t poc = derive_poc(ph, *mUnit.frame->sps,
                                    starts_sequence ? std::nullopt : std::optional(mCourse.previous_poc));
     mUnit.poc = static_cast<int>(poc);
-    if (!std::in_range<int>(poc))
-        return vvrix_fault(kSyntaxTag, "%s invalid: %d\n", "PicOrderCntVal", mUnit.poc);
+    if (!std::in_range<int>(poc)) return vvrix_invalid_value("PicOrderCntVal", mUnit.poc);
 
     if (starts_sequence) {
         mCourse.irap_poc = mUnit.poc;
@@ -241,8 +243,9 @@ int vvrix_stream::start_picture(int nal_unit_type, vvrix_slice* slice) {
     mCourse.has_begun = true;
     mCourse.sequence_start_pending = false;
     mCourse.dropper.count_kept();
-    const auto method =
-        only_first_frame ? VVRIX_OUTPUT_AT_ONCE : vvrix_output_method(mUnit.param->output_method & 3);
+    const auto asked =
+        static_cast<vvrix_output_method>(mUnit.param->output_method & VVRIX_OUTPUT_METHOD_MASK);
+    const vvrix_output_method method = only_first_frame ? VVRIX_OUTPUT_AT_ONCE : asked;
     *mUnit.output =
         dpb.bump(method, frame.sps->dpb.max_num_reorder_pics, nal_unit_type == VVRIX_NAL_IDR_N_LP);
     return result;

@@ -16,15 +16,15 @@ struct gradients {
 
 // Over every other sample of the 8x8 window around a 4x4 block, as far as it lies on this side of a boundary.
 gradients sum_gradients(const vvrix_alf_area& area, int x0, int y0, int* lines) {
-    const int first = area.has_boundary_above ? 0 : INT32_MIN,
-              last = area.has_boundary_below ? area.height - 1 : INT32_MAX;
+    const int first = area.has_boundary_above ? 0 : INT32_MIN;
+    const int last = area.has_boundary_below ? area.height - 1 : INT32_MAX;
     const int top = std::max(y0 - 2, first), bottom = std::min(y0 + 5, last);
     *lines = bottom - top + 1;
     gradients sum = {};
     for (int y = top; y <= bottom; ++y) {
         const uint8_t* const row = area.src + y * kStride;
-        const uint8_t *const up = y > first ? row - kStride : row, *const down =
-                                                                       y < last ? row + kStride : row;
+        const uint8_t* const up = y > first ? row - kStride : row;
+        const uint8_t* const down = y < last ? row + kStride : row;
         for (int x = x0 - 2 + (y & 1); x < x0 + 6; x += 2) {
             const int centre = 2 * row[x];
             sum.vertical += std::abs(centre - up[x] - down[x]);
@@ -42,8 +42,8 @@ uint8_t classify(const gradients& sum, int lines) {
     const auto [straight_low, straight_high] = std::minmax(sum.vertical, sum.horizontal);
     const auto [diagonal_low, diagonal_high] = std::minmax(sum.falling, sum.rising);
     const bool is_diagonal = diagonal_high * straight_low > straight_high * diagonal_low;
-    const int high = is_diagonal ? diagonal_high : straight_high,
-              low = is_diagonal ? diagonal_low : straight_low;
+    const int high = is_diagonal ? diagonal_high : straight_high;
+    const int low = is_diagonal ? diagonal_low : straight_low;
     const int strength = (high > 2 * low) + (2 * high > 9 * low);
     const int direction = strength > 0 && !is_diagonal ? strength + 2 : strength;
     const int transpose = (sum.vertical <= sum.horizontal) + 2 * (sum.falling <= sum.rising);
@@ -55,7 +55,7 @@ void filter_area(const vvrix_alf_area& area, std::span<const vvrix_alf_tap> taps
     for (int y = 0; y < area.height; ++y) {
         const int reach = vvrix_alf_reach(area, y, taps[0].dy), shift = reach == 0 ? 10 : 7;
         for (int x = 0; x < area.width; ++x) {
-            const vvrix_alf_filter& filter = filter_at(x, y);
+            const vvrix_alf_filter& filter = *filter_at(x, y);
             const uint8_t* const centre = area.src + y * kStride + x;
             int sum = 0;
             for (size_t k = 0; k < taps.size(); ++k) {
@@ -82,29 +82,28 @@ void vvrix_alf_classify_c(const vvrix_alf_area& area, vvrix_alf_classes& classes
 
 void vvrix_alf_filter_luma_c(const vvrix_alf_area& area, const vvrix_alf_classes& classes,
                              const vvrix_alf_luma_filters& set) {
-    filter_area(
-        area,
-        vvrix_alf_luma_taps, [&](int x, int y) -> auto& { return set.by_class[classes[y / 4][x / 4]]; });
+    filter_area(area, vvrix_alf_luma_taps,
+                [&](int x, int y) { return &set.by_class[classes[y / 4][x / 4]]; });
 }
 
 void vvrix_alf_filter_chroma_c(const vvrix_alf_area& area, const vvrix_alf_chroma_filter& chroma) {
-    filter_area(
-        area, vvrix_alf_chroma_taps, [&](int, int) -> auto& { return chroma.filter; });
+    filter_area(area, vvrix_alf_chroma_taps, [&](int, int) { return &chroma.filter; });
 }
 
 void vvrix_alf_cc_filter_c(const vvrix_alf_area& area, const vvrix_alf_cc_filter& filter) {
     for (int y = 0; y < area.height; ++y) {
         const bool is_at_boundary = vvrix_alf_reach(area, y, 1) == 0;
-        const int one = is_at_boundary && area.has_boundary_above ? 0 : kStride,
-                  two = is_at_boundary ? one : 2 * one;
-        const int offsets[VVRIX_ALF_CC_TAPS] = {-one, -1, 1, one - 1, one, one + 1, two};
+        const int one_line = is_at_boundary && area.has_boundary_above ? 0 : kStride;
+        const int two_lines = is_at_boundary ? one_line : 2 * one_line;
+        const int offsets[VVRIX_ALF_CC_TAPS] = {-one_line, -1,           1,        one_line - 1,
+                                                one_line,  one_line + 1, two_lines};
         for (int x = 0; x < area.width; ++x) {
             const uint8_t* const centre = area.src + 2 * (y * kStride + x);
             int sum = 0;
             for (int k = 0; k < VVRIX_ALF_CC_TAPS; ++k)
                 sum += filter.coeff[k] * (centre[offsets[k]] - *centre);
             uint8_t& sample = area.dst[y * area.dst_stride + x];
-            sample = vvrix_clip_sample(sample + std::clamp((sum + 64) >> 7, -128, 127));
+            sample = vvrix_clip_sample(sample + std::clamp((sum + 64) >> 7, INT8_MIN, INT8_MAX));
         }
     }
 }

@@ -4,6 +4,8 @@
 #include <cstdlib>
 #include <iterator>
 
+#include "codec/vvc/dsp/sample.h"
+
 const vvrix_long_filter_tables vvrix_long_filters = {
     .middle_weight = {{0, 2, 3, 2, 2, 2, 2, 2, 2},
                       {0, 2, 3, 2, 2, 2, 1, 2, 1},
@@ -27,8 +29,6 @@ const vvrix_long_filter_tables vvrix_long_filters = {
              {0, 0, 0, 0, 0, 0, 1, 1, 1},
              {0, 0, 0, 0, 0, 0, 1, 1, 1}},
 };
-
-#include "codec/vvc/dsp/sample.h"
 
 namespace {
 

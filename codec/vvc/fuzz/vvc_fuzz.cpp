@@ -22,4 +22,11 @@ int64_t picture_size(int type, std::span<const uint8_t> payload) {
 }  // namespace
 
 const FUZZED_CODEC kFuzzedCodec = {
-    1, 3, 5, VVRIX_NAL_SUFFIX_SEI + 1, is_parameter_set, picture_size, vvrix_drive_decoder};
+    .type_byte = 1,
+    .type_shift = 3,
+    .type_bits = 5,
+    .type_count = VVRIX_NAL_SUFFIX_SEI + 1,
+    .is_parameter_set = is_parameter_set,
+    .picture_size = picture_size,
+    .drive = vvrix_drive_decoder,
+};

@@ -42,8 +42,8 @@ void restore_borders(uint8_t* dst, const uint8_t* src, int src_stride, int width
             for (int x = left; x < right; ++x) dst[y * kStride + x] = src[y * src_stride + x];
     };
     for (const int sign : {-1, 1}) {
-        const int dx = sign * vvrix_sao_directions[eo_class].dx,
-                  dy = sign * vvrix_sao_directions[eo_class].dy;
+        const int dx = sign * vvrix_sao_directions[eo_class].dx;
+        const int dy = sign * vvrix_sao_directions[eo_class].dy;
         const int x = dx < 0 ? 0 : width - 1, y = dy < 0 ? 0 : height - 1;
         if (missing & neighbour_bit(dx, 0)) restore(x, dy < 0, x + 1, height - (dy > 0));
         if (missing & neighbour_bit(0, dy)) restore(dx < 0, y, width - (dx > 0), y + 1);

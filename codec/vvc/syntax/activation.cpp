@@ -11,7 +11,7 @@ int vvrix_check_supported(const vvrix_sps& sps, const vvrix_pps& pps) {
         const char* message;
         int values[2] = {};
     } refusals[] = {
-        {sps.BitDepthY > 8, "invalid bitdepth %d\n", {sps.BitDepthY}},
+        {sps.BitDepthY > VVRIX_BIT_DEPTH, "invalid bitdepth %d\n", {sps.BitDepthY}},
         {sps.CtbLog2SizeY == 7 && sps.MaxTbLog2SizeY == 5,
          "invalid log2_max_ctu %d with log2_max_tu %d\n",
          {7, 5}},
@@ -27,7 +27,8 @@ int vvrix_check_supported(const vvrix_sps& sps, const vvrix_pps& pps) {
          "require sps_inter_layer_prediction_enabled_flag = 0\n"},
         {sps.sps_virtual_boundaries_enabled_flag || sps.sps_field_seq_flag, kSilently},
         {pps.pps_num_slices_in_pic > 1, "require pps_single_slice_per_subpic_flag = 1\n"},
-        {pps.pps_init_qp_minus26 < -26 || pps.pps_init_qp_minus26 > VVRIX_MAX_QP - 26,
+        {pps.pps_init_qp_minus26 < -VVRIX_INIT_QP_BASE ||
+             pps.pps_init_qp_minus26 > VVRIX_MAX_QP - VVRIX_INIT_QP_BASE,
          "invalid init_qp_minus26 %d\n",
          {pps.pps_init_qp_minus26}},
         {pps.pps_cu_chroma_qp_offset_list_enabled_flag, "require cu_chroma_qp_offset = 0\n"},
@@ -70,7 +71,7 @@ int vvrix_derive_geometry(const vvrix_sps& sps, const vvrix_pps& pps, vvrix_geom
         {window.top + window.bottom < height / 2, "pps_conf_win_bottom_offset", window.bottom},
     };
     for (const auto& [is_valid, name, value] : checks)
-        if (!is_valid) return vvrix_fault(kSyntaxTag, "%s invalid: %d\n", name, value);
+        if (!is_valid) return vvrix_invalid_value(name, value);
 
     const int log2_size = sps.CtbLog2SizeY;
     const int columns = ((width - 1) >> log2_size) + 1, rows = ((height - 1) >> log2_size) + 1;

@@ -19,8 +19,8 @@ int find_access_unit_end(const uint8_t* data, int start, int size) {
     if (first.type == VVRIX_NAL_EOS) return find_start_code(data, start + kStartCodeSize, size);
 
     int slice_type = kNone;
-    int next_prefix =
-        kNone;  // the first since the last slice: the end, unless more slices of the picture follow
+    // The first since the last slice: the end, unless more slices of the picture follow.
+    int next_prefix = kNone;
     for (int at = start; at + kStartCodeSize + VVRIX_NAL_HEADER_SIZE <= size;
          at = find_start_code(data, at + kStartCodeSize, size)) {
         const vvrix_nal_header unit(data + at + kStartCodeSize);

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "codec/common/pool.h"
 
@@ -14,7 +15,11 @@ class vvrix_syntax_reader;
 enum {
     VVRIX_MAX_SPS = 16,
     VVRIX_MAX_PPS = 64,
+    VVRIX_BIT_DEPTH = 8,  // the only one that is supported
+    VVRIX_MID_GREY = 1 << (VVRIX_BIT_DEPTH - 1),
     VVRIX_MAX_QP = 63,
+    VVRIX_INIT_QP_BASE = 26,  // what pps_init_qp_minus26 counts from
+    VVRIX_MAX_CHROMA_QP_OFFSET = 12,
     VVRIX_MAX_CTB_SIZE = 128,
     VVRIX_MAX_RPL_ENTRIES = 29,  // MaxDpbSize + 13
     VVRIX_MAX_RPLS = 64,
@@ -53,9 +58,13 @@ struct vvrix_window {
     bool operator==(const vvrix_window&) const = default;
 };
 
+enum { VVRIX_COLOUR_UNSPECIFIED = 2 };
+
 struct vvrix_vui {
     bool vui_colour_description_present_flag = false, vui_full_range_flag = false;
-    uint8_t vui_colour_primaries = 2, vui_transfer_characteristics = 2, vui_matrix_coeffs = 2;  // unspecified
+    uint8_t vui_colour_primaries = VVRIX_COLOUR_UNSPECIFIED;
+    uint8_t vui_transfer_characteristics = VVRIX_COLOUR_UNSPECIFIED;
+    uint8_t vui_matrix_coeffs = VVRIX_COLOUR_UNSPECIFIED;
 };
 
 // Of the highest sublayer.
@@ -139,8 +148,8 @@ struct vvrix_deblock_params {
 struct vvrix_pps : POOLED<vvrix_pps> {
     int pps_pic_parameter_set_id, pps_seq_parameter_set_id;
     int pps_pic_width_in_luma_samples, pps_pic_height_in_luma_samples;
-    vvrix_window conf_win;     // holds unless the picture has the SPS's largest size
-    vvrix_window scaling_win;  // zero unless signalled
+    vvrix_window conf_win;                    // holds unless the picture has the SPS's largest size
+    std::optional<vvrix_window> scaling_win;  // without one, the conformance window
     bool pps_output_flag_present_flag, pps_no_pic_partition_flag;
 
     int CtbLog2SizeY;  // 0 with pps_no_pic_partition_flag

@@ -118,7 +118,7 @@ int vvrix_decode_picture_header(vvrix_picture_header* ph, const vvrix_sps& sps, 
     decode_partitioning(ph, sps, pps, reader);
     if (ph->ph_inter_slice_allowed_flag) decode_inter_tools(ph, sps, pps, reader);
 
-    const int init_qp = 26 + pps.pps_init_qp_minus26;
+    const int init_qp = VVRIX_INIT_QP_BASE + pps.pps_init_qp_minus26;
     if (pps.pps_qp_delta_info_in_ph_flag)
         ph->ph_qp_delta = reader->se_between("ph_qp_delta", -init_qp, VVRIX_MAX_QP - init_qp);
     ph->ph_joint_cbcr_sign_flag = sps.sps_joint_cbcr_enabled_flag && reader->flag();

@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr int kMostSlices = 599, kMaxChromaQpOffset = 12, kMaxDeblockOffset = 12;
+constexpr int kMostSlices = 599, kMaxDeblockOffset = 12;
 
 void decode_picture_size(vvrix_pps* pps, vvrix_syntax_reader* reader) {
     pps->pps_pic_width_in_luma_samples =
@@ -15,7 +15,8 @@ void decode_picture_size(vvrix_pps* pps, vvrix_syntax_reader* reader) {
         reader->checked("pps_pic_height_in_luma_samples", reader->ue(), 1, VVRIX_MAX_PIC_SIDE);
     const auto offset = [&] { return reader->ue_up_to("pps_conf_win_offset", VVRIX_MAX_PIC_SIDE); };
     if (reader->flag()) pps->conf_win = {offset(), offset(), offset(), offset()};
-    if (reader->flag()) pps->scaling_win = {reader->se(), reader->se(), reader->se(), reader->se()};
+    if (reader->flag())
+        pps->scaling_win = vvrix_window{reader->se(), reader->se(), reader->se(), reader->se()};
 }
 
 // H.266 6.5.1: the last size that is coded repeats up to the picture's end.
@@ -77,8 +78,8 @@ void decode_partitioning(vvrix_pps* pps, vvrix_syntax_reader* reader) {
         pps->pps_loop_filter_across_tiles_enabled_flag = reader->flag();
         pps->pps_rect_slice_flag = reader->flag();
     }
-    const bool lists_slices =
-        pps->pps_rect_slice_flag && !reader->flag();  // pps_single_slice_per_subpic_flag
+    const bool single_slice_per_subpic = pps->pps_rect_slice_flag && reader->flag();
+    const bool lists_slices = pps->pps_rect_slice_flag && !single_slice_per_subpic;
     if (lists_slices) decode_rect_slices(pps, height, reader);
     if (!lists_slices || pps->pps_num_slices_in_pic > 1)
         pps->pps_loop_filter_across_slices_enabled_flag = reader->flag();
@@ -86,7 +87,7 @@ void decode_partitioning(vvrix_pps* pps, vvrix_syntax_reader* reader) {
 
 void decode_chroma_qp_offsets(vvrix_pps* pps, vvrix_syntax_reader* reader) {
     const auto offset = [&](const char* name) {
-        return reader->se_between(name, -kMaxChromaQpOffset, kMaxChromaQpOffset);
+        return reader->se_between(name, -VVRIX_MAX_CHROMA_QP_OFFSET, VVRIX_MAX_CHROMA_QP_OFFSET);
     };
     pps->chroma_qp_offset[VVRIX_QP_CB] = offset("pps_cb_qp_offset");
     pps->chroma_qp_offset[VVRIX_QP_CR] = offset("pps_cr_qp_offset");

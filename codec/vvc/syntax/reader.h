@@ -9,15 +9,18 @@
 
 constexpr char kSyntaxTag[] = "hls_dec";
 
+// Logs an element or a variable that is out of its range and returns VVRIX_FAULTY.
+inline int vvrix_invalid_value(const char* name, int value) {
+    return vvrix_fault(kSyntaxTag, "%s invalid: %d\n", name, value);
+}
+
 // A value out of range is logged and replaced by the lowest that is allowed, so that a parser can go on to
 // its end and look at the result once.
 class vvrix_syntax_reader : public RBSP_READER {
 public:
     using RBSP_READER::RBSP_READER;
 
-    void refuse(const char* name, int value) {
-        mResult = vvrix_fault(kSyntaxTag, "%s invalid: %d\n", name, value);
-    }
+    void refuse(const char* name, int value) { mResult = vvrix_invalid_value(name, value); }
     int checked(const char* name, int64_t value, int min, int max) {
         if (value >= min && value <= max) return static_cast<int>(value);
         refuse(name, static_cast<int>(value));

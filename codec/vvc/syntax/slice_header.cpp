@@ -130,19 +130,19 @@ private:
     }
 
     void read_quantisation() {
-        const int init_qp = 26 + mPps.pps_init_qp_minus26;
+        const int init_qp = VVRIX_INIT_QP_BASE + mPps.pps_init_qp_minus26;
         mSlice.SliceQpY =
             init_qp + (mPps.pps_qp_delta_info_in_ph_flag
                            ? mPh.ph_qp_delta
                            : mReader.se_between("sh_qp_delta", -init_qp, VVRIX_MAX_QP - init_qp));
         static constexpr const char* kNames[3] = {"slice_cb_qp_offset", "slice_cr_qp_offset",
                                                   "slice_joint_cbcr_qp_offset"};
-        const int coded = !mPps.pps_slice_chroma_qp_offsets_present_flag ? 0
-                          : mSps.sps_joint_cbcr_enabled_flag             ? 3
-                                                                         : 2;
-        for (int c = 0; c < 3; ++c) {
-            const int offset =
-                mPps.chroma_qp_offset[c] + (c < coded ? mReader.se_between(kNames[c], -12, 12) : 0);
+        for (const int c : {VVRIX_QP_CB, VVRIX_QP_CR, VVRIX_QP_JOINT}) {
+            int offset = mPps.chroma_qp_offset[c];
+            if (mPps.pps_slice_chroma_qp_offsets_present_flag &&
+                (c != VVRIX_QP_JOINT || mSps.sps_joint_cbcr_enabled_flag))
+                offset +=
+                    mReader.se_between(kNames[c], -VVRIX_MAX_CHROMA_QP_OFFSET, VVRIX_MAX_CHROMA_QP_OFFSET);
             for (int qp = 0; qp <= VVRIX_MAX_QP; ++qp)
                 mSlice.chroma_qp[c][qp] =
                     std::clamp<int>(mSps.ChromaQpTable[c][qp] + offset, 0, VVRIX_MAX_QP);

@@ -43,8 +43,8 @@ INLINE vec sum_pairs(vec low, vec high) {
 
 // The cells over the lines y - 2 to y + 1.
 INLINE void sum_cells(const vvrix_alf_area& area, int y, cell_row* cells) {
-    const bool is_first = y == 0 && area.has_boundary_above,
-               is_last = y == area.height && area.has_boundary_below;
+    const bool is_first = y == 0 && area.has_boundary_above;
+    const bool is_last = y == area.height && area.has_boundary_below;
     for (int x = 0; x <= area.width; x += 32) {
         const uint8_t* const at = area.src + y * kStride + x - 2;
         gradients sum = {zero(), zero(), zero(), zero()};
@@ -364,8 +364,8 @@ void vvrix_alf_cc_filter_avx2(const vvrix_alf_area& given, const vvrix_alf_cc_fi
     };
     for (int y = 0; y < area.height; ++y) {
         const bool is_at_boundary = vvrix_alf_reach(area, y, 1) == 0;
-        const int one = is_at_boundary && area.has_boundary_above ? 0 : kStride,
-                  two = is_at_boundary ? one : 2 * one;
+        const int one = is_at_boundary && area.has_boundary_above ? 0 : kStride;
+        const int two = is_at_boundary ? one : 2 * one;
         for (int x = 0; x < area.width; x += 16) {
             const uint8_t* const at = area.src + 2 * (y * kStride + x);
             const vec centres = even(at);

@@ -25,8 +25,8 @@ void vvrix_sao_filter_avx2(uint8_t* dst, const uint8_t* src, int src_stride, con
     if (sao.sao_type_idx == VVRIX_SAO_EDGE) {
         const vec table = both_halves(_mm_setr_epi8(offsets[0], offsets[1], 0, offsets[2], offsets[3], 0, 0,
                                                     0, 0, 0, 0, 0, 0, 0, 0, 0));
-        const int dx = vvrix_sao_directions[sao.sao_eo_class].dx,
-                  dy = vvrix_sao_directions[sao.sao_eo_class].dy;
+        const int dx = vvrix_sao_directions[sao.sao_eo_class].dx;
+        const int dy = vvrix_sao_directions[sao.sao_eo_class].dy;
         for_each_vector([=](const uint8_t* at, const uint8_t* up) {
             const vec centre = flip(load(at)), before = flip(load((dy ? up : at) - dx)),
                       after = flip(load(at + dy * src_stride + dx));
