@@ -254,6 +254,10 @@ curl_socket_t HttpStream::Transfer::openSocket(const curl_sockaddr& address) {
     if (descriptor < 0) return CURL_SOCKET_BAD;
     if (const int bytes = mSettings.receiveBufferBytes; bytes > 0)
         setsockopt(descriptor, SOL_SOCKET, SO_RCVBUF, &bytes, sizeof(bytes));
+    int grantedBytes = 0;
+    socklen_t length = sizeof(grantedBytes);
+    if (getsockopt(descriptor, SOL_SOCKET, SO_RCVBUF, &grantedBytes, &length) == 0)
+        mObserver.onReceiveBuffer(grantedBytes);
     mObserver.onHttpStep(Step::kSocketMade, {});
     return descriptor;
 }

@@ -43,6 +43,7 @@ public:
     virtual ~HttpObserver() = default;
     virtual void onHttpStep(Step step, const std::string& text) = 0;
     virtual void onHttpBytes(size_t count) = 0;
+    virtual void onReceiveBuffer(int /*bytes*/) {}  // what the system has granted a new socket
 };
 
 enum class HttpFailure {

@@ -181,7 +181,7 @@ private:
     };
     struct Factory final : AVFactory {
         explicit Factory(TestAudioPipeline& owner) : pipeline(owner) {}
-        int createCodecer(int32_t, AVSource*, Strong<AVCodecer>&, int32_t, int32_t) override { return -1; }
+        int createCodecer(int32_t, AVSource*, Strong<AVCodecer>&, int32_t) override { return -1; }
         void createRender(Strong<AVRender>&, int32_t, AVSource*, nimbrel::qxplayer::AVWindow*) override {}
         int createVoicer(int32_t kind, AVValue* outlet, Strong<AVVoice>& out) override {
             if (pipeline.script.usesSdl) {

@@ -99,9 +99,4 @@ void FFVCodecer::flush() {
     mFirstPts.reset();
 }
 
-bool WinVCodecer::openCodec(AVBuffer& /*parameter*/) {
-    AV_LOG(2, this, "no device");
-    return false;
-}
-
 }  // namespace com::zq::qxm::player

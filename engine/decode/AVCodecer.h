@@ -26,7 +26,6 @@ public:
     AVCodecer(int32_t id, int32_t ownerKind) : AVSource(id, kCodec, ownerKind, nullptr) {}
 
     virtual bool openCodec(AVBuffer& parameter) = 0;
-    virtual bool isHardware() const { return false; }
 
     // For an open codec. Frames have their times in milliseconds.
     virtual bool decode(const AVPacket& packet, Output& output) = 0;  // false: the packet was damaged
@@ -76,34 +75,23 @@ private:
     StrayTimes mStrayTimes;
 };
 
-// Hardware decoding through DXVA2 or Direct3D 11. This platform has neither, so it never opens and the
-// decoder falls back to software.
-class WinVCodecer : public FFVCodecer {
-public:
-    using FFVCodecer::FFVCodecer;
-
-    bool openCodec(AVBuffer& parameter) override;
-    bool isHardware() const override { return true; }
-};
-
 // A video codecer that also hands out the SEI messages of each packet, before it decodes it.
-template <class Codecer>
-class AVVCodecerEx final : public Codecer {
+class AVVCodecerEx final : public FFVCodecer {
 public:
-    AVVCodecerEx(int32_t ownerKind, int32_t codecId) : Codecer(ownerKind), mCodecId(codecId) {}
+    AVVCodecerEx(int32_t ownerKind, int32_t codecId) : FFVCodecer(ownerKind), mCodecId(codecId) {}
 
     bool openCodec(AVBuffer& parameter) override {
         mFraming = NalFraming::parse(mCodecId, extradataOf(parameter));
-        return Codecer::openCodec(parameter);
+        return FFVCodecer::openCodec(parameter);
     }
 
-    bool decode(const AVPacket& packet, AVCodecer::Output& output) override {
+    bool decode(const AVPacket& packet, Output& output) override {
         if (mFraming) {
             mFraming->forEachSeiMessage(bytesOf(packet), [&](uint32_t type, Bytes payload) {
                 output.onSei(type, payload, packet.pts);
             });
         }
-        return Codecer::decode(packet, output);
+        return FFVCodecer::decode(packet, output);
     }
 
 private:

@@ -110,13 +110,9 @@ int32_t AVDecoder::changeFormat(AVBuffer& parameter) {
 Strong<AVCodecer> AVDecoder::openCodecer(AVBuffer& parameter) {
     const auto factory = panel().ref<AVFactory>(key::kModuleFactory);
     const int32_t codecId = parameter.getIntValue(key::kCodecId, CodecId::kUnknown);
-    for (const int32_t flags : {0, int32_t{AVFactory::kForceSoftware}}) {
-        Strong<AVCodecer> codecer;
-        if (!factory || factory->createCodecer(getMediaKind(), this, codecer, codecId, flags) != 0) break;
-        if (codecer->openCodec(parameter)) return codecer;
-        if (!codecer->isHardware() || getIntValue(option::kEnableFallbackSwDec, 1) == 0) break;
-    }
-    return nullptr;
+    Strong<AVCodecer> codecer;
+    if (!factory || factory->createCodecer(getMediaKind(), this, codecer, codecId) != 0) return nullptr;
+    return codecer->openCodec(parameter) ? codecer : nullptr;
 }
 
 void AVDecoder::reportPrepared() {

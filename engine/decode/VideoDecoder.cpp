@@ -1,6 +1,7 @@
 #include "engine/decode/VideoDecoder.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "runtime/engine/AVCtlPack.h"
 
@@ -120,17 +121,21 @@ void VideoDecoder::onSei(uint32_t type, Bytes payload, int64_t ptsMs) {
 }
 
 int32_t VideoDecoder::getIntValue(uint32_t key, int32_t defaultValue) {
+    const auto color = [&](auto field) {  // only a picture tells it
+        const PictureFormat known = format();
+        return known.width > 0 ? std::invoke(field, known) : defaultValue;
+    };
     switch (keyId(key)) {
         case key::kHardwareDecoding:
             return 0;
         case key::kColorSpace:
-            return format().space;
+            return color(&PictureFormat::space);
         case key::kColorPrimaries:
-            return format().primaries;
+            return color(&PictureFormat::primaries);
         case key::kColorTransfer:
-            return format().transfer;
+            return color(&PictureFormat::transfer);
         case key::kPackedColor:
-            return format().packedColor();
+            return color(&PictureFormat::packedColor);
         default:
             return AVDecoder::getIntValue(key, defaultValue);
     }

@@ -5,6 +5,7 @@
 #include "engine/demux/LibraryObjects.h"
 #include "engine/player/AVSetting.h"
 #include "engine/player/PipelineLoader.h"
+#include "engine/player/TextValues.h"
 #include "runtime/engine/AVCtlPack.h"
 
 namespace com::zq::qxm::player {
@@ -197,6 +198,7 @@ void AVFormater::becomePrepared(Run& run) {
     mStreamInfo = {.hasVideo = mVideo.format.has_value(), .hasAudio = mAudio.format.has_value()};
     mVideo.isDiscarded |= !mStreamInfo.hasVideo;
     mAudio.isDiscarded |= !mStreamInfo.hasAudio;
+    if (mVideo.format) mRotation = mVideo.format->rotation;
     if (mAudio.format) {
         mSampleRate = mAudio.format->sampleRate;
         mChannels = mAudio.format->channels;
@@ -333,6 +335,10 @@ int32_t AVFormater::getIntValue(uint32_t key, int32_t defaultValue) {
             return mDisplayWidth;
         case key::kDisplayHeight:
             return mDisplayHeight;
+        case key::kRotation:
+            return mRotation;
+        case key::kSocketBufferSize:
+            return positiveOr(mReporter.receiveBufferBytes(), defaultValue);
         case key::kSampleRate:
             return mSampleRate;
         case key::kChannels:
@@ -345,9 +351,9 @@ int32_t AVFormater::getIntValue(uint32_t key, int32_t defaultValue) {
             return trackOf(key).queue.isEmpty() ? 0 : -1;
         case key::kQueuedCount:
             return trackOf(key).queue.count();
-        case option::kStallMetricsAudioDemuxStackEmpty:
+        case option::kAudioCacheIsEmpty:
             return mAudio.queue.isEmpty();
-        case option::kStallMetricsVideoDemuxStackEmpty:
+        case option::kVideoCacheIsEmpty:
             return mVideo.queue.isEmpty();
         default:
             return AVNode::getIntValue(key, defaultValue);
@@ -391,6 +397,8 @@ int64_t AVFormater::getInt64Value(uint32_t key, int64_t defaultValue) {
             return hasTrack(kAudio) ? mAudio.newestPts : mVideo.newestPts;
         case key::kNewestAudioPts:
             return mAudio.newestPts;
+        case key::kBitrate:
+            return mVideo.meanBitrate + mAudio.meanBitrate;
         case key::kPreviousGopBitrate:
             return mVideo.previousGopBitrate;
         case key::kBytesLoaded:
@@ -438,10 +446,8 @@ int64_t AVFormater::getInt64Value(uint32_t key, int64_t defaultValue) {
 void* AVFormater::getPtrValue(uint32_t key) {
     if (keyId(key) == key::kStreamInfo) return mIsPrepared ? &mStreamInfo : nullptr;
     if (keyId(key) != key::kMetaData) return AVNode::getPtrValue(key);
-    thread_local std::string copy;
     std::lock_guard lock(mMutex);
-    copy = mMetaData;
-    return copy.empty() ? nullptr : copy.data();
+    return lendText(mMetaData);
 }
 
 }  // namespace com::zq::qxm::player

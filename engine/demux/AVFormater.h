@@ -85,6 +85,7 @@ private:
 
     // Figures for the player. The size and the sound's format are what the nodes below have found.
     std::atomic<int32_t> mDisplayWidth = 0, mDisplayHeight = 0, mSampleRate = 0, mChannels = 0;
+    std::atomic<int32_t> mRotation = 0;
     std::atomic<int64_t> mBytesDemuxed = 0, mBytesPlayed = 0;
     std::atomic<int64_t> mOpenBeginTime = 0, mOpenedTime = 0, mTracksKnownTime = 0;
     std::atomic<int64_t> mSeekBegunTime = 0, mSeekDoneTime = 0, mSeekFirstPacketTime = 0;

@@ -10,6 +10,8 @@ namespace {
 // A longer step from one packet to the next is a jump of the time stamps, and no time that plays.
 constexpr int64_t kMaxStepMs = 5000;
 
+int64_t bitsPerSecond(int64_t bytes, int64_t ms) { return bytes * 8 * 1000 / ms; }
+
 StageStalls stallsOf(int32_t kind) {
     const bool isVideo = kind == AVSource::kVideo;
     return {
@@ -30,7 +32,8 @@ void FormaterTrack::reset() {
     format.reset();
     isDiscarded = false;
     codecId = CodecId::kUnknown;
-    firstPacketTime = firstPosition = firstPts = newestPts = previousGopBitrate = 0;
+    firstPacketTime = firstPosition = firstPts = newestPts = previousGopBitrate = meanBitrate = 0;
+    mTotalBytes = mTotalMs = 0;
     restart();
 }
 
@@ -63,10 +66,14 @@ void FormaterTrack::measure(AVPacket* packet) {
 
     mGopMs += mStepMs;
     if (packet->flags & AV_PKT_FLAG_KEY) {
-        if (mGopMs > 0) previousGopBitrate = mGopBytes * 8 * 1000 / mGopMs;
+        if (mGopMs > 0) previousGopBitrate = bitsPerSecond(mGopBytes, mGopMs);
         mGopBytes = mGopMs = 0;
     }
     mGopBytes += packet->size;
+
+    mTotalMs += mStepMs;
+    if (mTotalMs > 0) meanBitrate = bitsPerSecond(mTotalBytes, mTotalMs);
+    mTotalBytes += packet->size;
 }
 
 }  // namespace com::zq::qxm::player

@@ -34,11 +34,12 @@ struct FormaterTrack {
 
     std::atomic<int32_t> codecId;
     std::atomic<int64_t> firstPacketTime, firstPosition, firstPts, newestPts;
-    std::atomic<int64_t> previousGopBitrate;
+    std::atomic<int64_t> previousGopBitrate, meanBitrate;  // bits per second
 
 private:
     int64_t mStepMs = 0;
     int64_t mGopBytes = 0, mGopMs = 0;
+    int64_t mTotalBytes = 0, mTotalMs = 0;
 };
 
 }  // namespace com::zq::qxm::player

@@ -18,14 +18,18 @@ public:
 
     void onHttpStep(Step step, const std::string& text) override;
     void onHttpBytes(size_t count) override;
+    void onReceiveBuffer(int bytes) override { mReceiveBufferBytes = bytes; }
 
-    int64_t bytesReceived() const { return mBytes; }  // since the open; any thread
+    // Any thread.
+    int64_t bytesReceived() const { return mBytes; }                    // since the open
+    int32_t receiveBufferBytes() const { return mReceiveBufferBytes; }  // 0 without a socket
 
 private:
     void report(SocketEvent event) { mCallbacks->socketLogCallback(event, 0); }
 
     AVLibraryCallbacks* mCallbacks = nullptr;
     std::atomic<int64_t> mBytes = 0;
+    std::atomic<int32_t> mReceiveBufferBytes = 0;
     bool mIsOpen = false;
 };
 

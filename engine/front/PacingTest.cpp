@@ -1,4 +1,5 @@
 // When frames are played and which are left out, seen through the facade.
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -206,7 +207,20 @@ TEST(Pacing, LeavesOutWhatThePlayBeforeHasShown) {
                       }));
         ASSERT_TRUE(play.start().awaitMorePictures(1));
         EXPECT_NEAR(play.record().pictures[0].ptsMs, leavesOut ? 3000 : 0, 4 * kFrameMs);
+        ASSERT_TRUE(play.await(notice::kAudioRenderStart));
+        EXPECT_NEAR(play->getQuery().getDynamicInt64(Int64DynamicKey(option::kDropAudioPts), -1),
+                    leavesOut ? 3000 : 0, 4 * kFrameMs);
     }
+}
+
+TEST(Pacing, ListsTheOffsetsOfPicturesThatAreOutOfStep) {
+    TestPlay play(mediaPath("h264_aac.flv"), liveOptions({{option::kAvnosyncReportThres, -1}}));  // all are
+    ASSERT_TRUE(play.start().await(notice::kAVOutSyncStart));
+    const auto list = [&] {
+        return play->getQuery().getDynamicString(StringDynamicKey(option::kAvptsDiffList)).toStdString();
+    };
+    ASSERT_TRUE(eventually([&] { return list().find(',') != std::string::npos; }));
+    EXPECT_THAT(list(), testing::MatchesRegex("-?[0-9]+(,-?[0-9]+)+"));
 }
 
 TEST(Pacing, ASeekBringsBackAStreamThatHasEnded) {

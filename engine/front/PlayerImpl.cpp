@@ -99,8 +99,7 @@ void PlayerImpl::prepare() {
         AV_LOG(2, this, "already opend");
         return;
     }
-    mPrepareCalled = true;
-    engine->prepareWithLoader({});
+    prepareEngine(*engine, true);
     if (!engine->isStaged()) engine->start_l(mPreStart);
 }
 
@@ -108,8 +107,14 @@ void PlayerImpl::play() {
     const EnginePlayer engine = player();
     if (!engine) return;
     mPreStart = false;
-    if (!mPrepareCalled.exchange(true)) engine->prepareWithLoader({});
+    prepareEngine(*engine, false);
     engine->start_l(false);
+}
+
+// A start that overtook the prepare of another thread would find a closed player, and be lost.
+void PlayerImpl::prepareEngine(QxPlayer& player, bool evenIfCalledBefore) {
+    std::lock_guard lock(mPrepareMutex);
+    if (!std::exchange(mPrepareCalled, true) || evenIfCalledBefore) player.prepareWithLoader({});
 }
 
 void PlayerImpl::setLoop(bool loop) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <atomic>
+#include <mutex>
 
 #include "engine/front/ConfigImpl.h"
 #include "engine/front/CppClient.h"
@@ -36,6 +37,7 @@ public:
 
 private:
     void applyConfig(com::zq::qxm::player::QxPlayer& player);
+    void prepareEngine(com::zq::qxm::player::QxPlayer& player, bool evenIfCalledBefore);
     void announceRendering(int32_t code);
 
     QxUserData* const mUserData;
@@ -45,7 +47,9 @@ private:
     RefPtr<QueryImpl> mQuery;
     int32_t mPlayerId = 0;
 
-    std::atomic<bool> mPrepareCalled{false};
+    std::mutex mPrepareMutex;  // held until the prepare has been posted
+    bool mPrepareCalled = false;
+
     std::atomic<bool> mOpened{false};
     std::atomic<bool> mPreStart{true};  // until the host asks to play
     std::atomic<bool> mFirstFrameNotified{false};

@@ -1,8 +1,5 @@
 #include "engine/front/QxAVQuery.h"
 
-#include <algorithm>
-#include <span>
-
 #include "engine/front/DynamicKeys.h"
 #include "engine/front/PlayerImpl.h"
 
@@ -16,29 +13,30 @@ using com::zq::qxm::KeyRange;
 
 constexpr char kLogFile[] = "stateless_ctrl";
 
-constexpr int32_t kInterfaceLevel = 4, kEngineGeneration = 6;
-
 // Each family has a thousand ids.
-constexpr int32_t kFamilySize = 1000;
-constexpr int32_t kIntIds = 18000, kFloatIds = 19000, kInt64Ids = 20000, kStringIds = 21000;
-// They belong to a consumer of side data, of which this engine has none, and read 0.
-constexpr KeyRange kConsumerFloats = {19009, 19021};
+enum Family : uint32_t {
+    kInts = option::kAudioTrackEnableOption,
+    kFloats = option::kGetHostFloat1,
+    kInt64s = option::kIsCurrentPosition,
+    kStrings = 21000,
+};
+constexpr uint32_t kFamilySize = 1000;
 
 // The options that may change while the player runs.
 constexpr KeyRange kIntEvents[] = {
     {option::kEnableAudioLoudnessStrategy3, option::kTargetVoiceType},
-    {22009},
+    {option::kUnreadEvent},
     {option::kBackgroundStatus, option::kEnableVideoAfProcInt},
-    {22018},
+    {option::kHostEvent1},
     {option::kOpenAudioMetric},
-    {option::kBufferingDataOfMilliseconds, 22033},
+    {option::kBufferingDataOfMilliseconds, option::kLastIntEvent},
     {option::kAudioEffectType},
     {option::kEnableOptimizeVolume2, option::kEnableSkipAudioEffect},
     {option::kAudioSoftGain},
     {option::kLoopStartMs, option::kLoopEndTime},
     {option::kAudioSourceRoute, option::kAudioSourceAedScene},
-    {25426},
-    {25429},
+    {option::kAudioSoftGainLevel},
+    {option::kMonoAudio},
 };
 constexpr KeyRange kLongEvents[] = {{option::kVideoBufferBeforeSwitch, option::kAudioBufferBeforeSwitch},
                                     {option::kBrevanTargetBitrateWith32BitsSuffix}};
@@ -55,15 +53,9 @@ uint32_t idOf(Key key) {
     return static_cast<uint32_t>(key);
 }
 
-bool isIn(std::span<const KeyRange> ranges, uint32_t id) {
-    return std::ranges::any_of(ranges,
-                               [id](const KeyRange& range) { return id >= range.first && id <= range.last; });
-}
-
-template <class Key>
-std::optional<uint32_t> engineKeyIn(int32_t family, Key key) {
-    const auto id = static_cast<int32_t>(key);
-    return id >= family && id < family + kFamilySize ? engineKeyOf(id) : std::nullopt;
+// Null also for an id of another family.
+EnginePlayer playerToAsk(const QueryImpl* query, Family family, uint32_t id) {
+    return query && id >= family && id < family + kFamilySize ? query->player() : nullptr;
 }
 
 // Runs the action if the key is accepted and there still is a player.
@@ -100,24 +92,16 @@ String QxAVQuery::getStringMetric(StringMetricKey key) const {
 String QxAVQuery::getStyledString(StyledStringKey) const { return {}; }
 
 int32_t QxAVQuery::getDynamicInt(IntDynamicKey key, int32_t defaultValue) const {
-    const EnginePlayer player = mImpl ? impl()->player() : nullptr;
+    const EnginePlayer player = playerToAsk(impl(), kInts, idOf(key));
     if (!player) return defaultValue;
-    switch (idOf(key)) {
-        case option::kInterfaceLevel:
-            return kInterfaceLevel;
-        case option::kEngineGeneration:
-            return kEngineGeneration;
-        case option::kIsVideoType:
-            return player->getIntValue(key::kStereoLayout, defaultValue);
-        case option::kDataConsumerState:
-            return 0;
-    }
-    const auto engineKey = engineKeyIn(kIntIds, key);
-    return engineKey ? player->getIntValueLocked(*engineKey, defaultValue) : defaultValue;
+    if (idOf(key) == option::kIsVideoType) return player->getIntValue(key::kStereoLayout, defaultValue);
+    if (const auto engineKey = engineKeyOf(idOf(key)))
+        return player->getIntValueLocked(*engineKey, defaultValue);
+    return fixedAnswerOf(idOf(key)).value_or(defaultValue);
 }
 
 int64_t QxAVQuery::getDynamicInt64(Int64DynamicKey key, int64_t defaultValue) const {
-    const EnginePlayer player = mImpl ? impl()->player() : nullptr;
+    const EnginePlayer player = playerToAsk(impl(), kInt64s, idOf(key));
     if (!player) return defaultValue;
     const auto resolvedTime = [&](uint32_t stream) {
         return impl()->metrics().getInt64Value(com::zq::qxm::streamKey(option::kHostResolvedTime, stream),
@@ -133,21 +117,23 @@ int64_t QxAVQuery::getDynamicInt64(Int64DynamicKey key, int64_t defaultValue) co
         case option::kDownloadSpeed:
             return player->network().downloadSpeed();
     }
-    const auto engineKey = engineKeyIn(kInt64Ids, key);
-    return engineKey ? player->getInt64Value(*engineKey, defaultValue) : defaultValue;
+    if (const auto engineKey = engineKeyOf(idOf(key))) return player->getInt64Value(*engineKey, defaultValue);
+    const auto fixed = fixedAnswerOf(idOf(key));
+    return fixed ? *fixed : defaultValue;
 }
 
 float QxAVQuery::getDynamicFloat(FloatDynamicKey key, float defaultValue) const {
-    const EnginePlayer player = mImpl ? impl()->player() : nullptr;
+    const EnginePlayer player = playerToAsk(impl(), kFloats, idOf(key));
     if (!player) return defaultValue;
-    if (isIn({&kConsumerFloats, 1}, idOf(key))) return 0;
-    const auto engineKey = engineKeyIn(kFloatIds, key);
-    return engineKey ? com::zq::qxm::player::floatValue(*player, *engineKey, defaultValue) : defaultValue;
+    if (const auto engineKey = engineKeyOf(idOf(key)))
+        return com::zq::qxm::player::floatValue(*player, *engineKey, defaultValue);
+    const auto fixed = fixedAnswerOf(idOf(key));
+    return fixed ? static_cast<float>(*fixed) : defaultValue;
 }
 
 String QxAVQuery::getDynamicString(StringDynamicKey key) const {
-    const EnginePlayer player = mImpl ? impl()->player() : nullptr;
-    const auto engineKey = engineKeyIn(kStringIds, key);
+    const EnginePlayer player = playerToAsk(impl(), kStrings, idOf(key));
+    const auto engineKey = engineKeyOf(idOf(key));
     if (!player || !engineKey) return {};
     // Some texts are shared strings, the others pointers; no key is both.
     com::zq::qxm::Strong<com::zq::qxm::RefStr> shared;

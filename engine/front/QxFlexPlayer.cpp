@@ -117,25 +117,4 @@ QxAVQuery QxFlexPlayer::getQuery() const { return QxAVQuery(&impl().query()); }
 
 StatelessCtrl QxFlexPlayer::getStatelessCtrl() const { return StatelessCtrl(&impl()); }
 
-void QxWindowClient::bindPlayer(const RefPtr<QxFlexPlayer>& player, BindMode mode) const {
-    const EnginePlayer engine = player && isValid() ? player->impl().player() : nullptr;
-    if (!engine) return;
-    engine->setVideoWindow2(AVWindow::Ref(window()), mode == BindMode::kAppend, 0);
-    AV_LOG(2, player.get(), "type:%d, window:%p", window()->kind(), window());
-}
-
-QxTraitObject& QxTraitObject::operator=(QxTraitObject&& other) noexcept {
-    if (this == &other) return *this;
-    releaseObj();
-    mType = std::exchange(other.mType, 0);
-    mNative = other.takeNativeObj();
-    mRecycled = std::move(other.mRecycled);
-    return *this;
-}
-
-void QxTraitObject::releaseObj() {
-    mRecycled.reset();
-    if (QxNativeTrait* native = takeNativeObj()) native->releaseNativeObj();
-}
-
 }  // namespace nimbrel::qxplayer

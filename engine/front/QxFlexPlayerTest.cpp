@@ -133,6 +133,25 @@ TEST(Facade, EveryFailureReachesTheListenerOnce) {
     }
 }
 
+TEST(Facade, PlaysInSoftwareWhereTheHostInsistsOnHardware) {
+    TestPlay play(kFile, liveOptions({{option::kEnableFallbackSwDec, 0}}));
+    EXPECT_TRUE(play.start().awaitMorePictures(2));
+}
+
+TEST(Facade, PicturesThatEndInAnErrorAreAFailureAlthoughTheSoundEndsWell) {
+    test::FlvFile file = test::FlvFile::parse(shortFile());
+    constexpr size_t kVideoHeaderBytes = 5;
+    for (test::FlvTag& tag : file.tags) {
+        if (tag.type == test::FlvTag::kVideo && !tag.isConfiguration())
+            std::fill(tag.body.begin() + kVideoHeaderBytes, tag.body.end(), '\xFF');
+    }
+    test::LiveOrigin origin;
+    origin.addFile("damaged.flv", file.bytes());
+    TestPlay play(origin.url("/file/damaged.flv"));
+    ASSERT_TRUE(play.start().await(kPlayerStopped));
+    EXPECT_THAT(play.record().codes(kError), ElementsAre(error::kVideoDecodeFailed));
+}
+
 TEST(Facade, ACutStreamPlaysWhatHasComeAndThenFails) {
     test::LiveOrigin origin;
     TestPlay play(origin.url("/live/h264_aac.flv"), liveOptions());
@@ -268,6 +287,9 @@ TEST(Facade, AnswersQueriesAboutTheStreamAndItsConnection) {
         {option::kChannels, 2},
         {option::kGetVideoCodecName, 3},
         {option::kCertVerifyFailed, 0},
+        {option::kGetHostEvent1, 0},
+        {option::kDataConsumerState, 0},
+        {option::kVideoHwErrReason, -1} /* which no node has */,
         {option::kIsCurrentPosition, 7} /* of another family */,
     };
     for (const auto& [id, value] : ints) EXPECT_EQ(query.getDynamicInt(IntDynamicKey(id), 7), value) << id;
@@ -281,7 +303,16 @@ TEST(Facade, AnswersQueriesAboutTheStreamAndItsConnection) {
         const int64_t time = query.getDynamicInt64(Int64DynamicKey(id), -1);
         EXPECT_GE(time, std::exchange(before, time)) << id;
     }
-    EXPECT_GT(query.getDynamicInt64(Int64DynamicKey(option::kMediaDownloadBytes), -1), 0);
+    for (const uint32_t id : {option::kMediaDownloadBytes, option::kGetVideoDeviceWaitStartTime,
+                              option::kGetVideoDeviceWaitEndTime, option::kGetBitrate}) {
+        EXPECT_GT(query.getDynamicInt64(Int64DynamicKey(id), -1), 0) << id;
+    }
+    for (const uint32_t id : {option::kDataspace, option::kSocketRecvBufferSize})
+        EXPECT_GT(query.getDynamicInt(IntDynamicKey(id), -1), 0) << id;
+    for (const uint32_t id : {option::kStartBufferCost, option::kStallMetricsAudioDemuxStackEmpty})
+        EXPECT_GE(query.getDynamicInt(IntDynamicKey(id), -1), 0) << id;
+    EXPECT_EQ(query.getDynamicInt64(Int64DynamicKey(option::kRtcStartTime), -1), 0);
+    EXPECT_EQ(query.getDynamicInt64(Int64DynamicKey(option::kTfoFallBackTime), -7), -7);
     EXPECT_EQ(query.getDynamicFloat(FloatDynamicKey(option::kGetContainerFps), -1), 25);
 
     const auto text = [&](uint32_t id) { return query.getDynamicString(StringDynamicKey(id)).toStdString(); };

@@ -1,10 +1,15 @@
 #include "engine/front/QxWindowClient.h"
 
+#include "engine/front/PlayerImpl.h"
 #include "engine/player/AVWindow.h"
 
 namespace nimbrel::qxplayer {
 
 using com::zq::qxm::player::ShellWindow;
+
+namespace {
+constexpr char kLogFile[] = "window_client";
+}
 
 AVWindow* QxWindowClient::window() const { return static_cast<AVWindow*>(mWindow.get()); }
 
@@ -15,6 +20,13 @@ int32_t QxWindowClient::getViewHeight() const { return mWindow ? window()->getVi
 
 bool QxWindowClient::testPlayer(int32_t playerId) const {
     return isValid() && (window()->getConsumerId() == 0 || window()->isConsumer(playerId));
+}
+
+void QxWindowClient::bindPlayer(const RefPtr<QxFlexPlayer>& player, BindMode mode) const {
+    const EnginePlayer engine = player && isValid() ? player->impl().player() : nullptr;
+    if (!engine) return;
+    engine->setVideoWindow2(AVWindow::Ref(window()), mode == BindMode::kAppend, 0);
+    AV_LOG(2, player.get(), "type:%d, window:%p", window()->kind(), window());
 }
 
 void QxWindowClient::unbindPlayer() const {

@@ -9,6 +9,7 @@
 
 #include "engine/front/TestPlay.h"
 #include "tests/support/LiveOrigin.h"
+#include "tests/support/StuckResolver.h"
 
 namespace nimbrel::qxplayer {
 namespace {
@@ -101,6 +102,16 @@ TEST(Release, EndsAPlayerWhateverItWaitsFor) {
         EXPECT_TRUE(origin.awaitNoClients());
         EXPECT_TRUE(eventually([&] { return countThreadsOf(play->getPlayerId()) == 0; }));
     }
+}
+
+TEST(Release, DoesNotWaitForANameServer) {
+    const test::StuckResolver resolver;
+    TestPlay play("http://" + resolver.name() + "/live.flv",
+                  liveOptions({{option::kQxmpDnsParseTimeout, INT32_MAX}}));
+    play.start();
+    ASSERT_TRUE(resolver.awaitLookup());
+    play->release();
+    EXPECT_TRUE(play.awaitReleased());
 }
 
 TEST(Release, MayComeFromInsideAnyNotification) {

@@ -273,8 +273,8 @@ int32_t AVBasePlayer::getIntValue(uint32_t key, int32_t defaultValue) {
             return mPaused;
         case key::kQueuedBuffers:
             return lane(keyStream(key)).queuedFrames();
-        case key::kWaitAfterFirstPictureMs:
-            return static_cast<int32_t>(mWaitAfterFirstPictureMs);
+        case option::kStartBufferMs:
+            return std::max(mStartBufferMs.load(), 0);
         case option::kLoopCount:
         case option::kLoopStartMs:
             return panelInt(key, defaultValue);

@@ -86,6 +86,7 @@ private:
     // For the statistics; wall clock.
     std::atomic<int64_t> mLastPassedTime[2] = {-1, -1};
     std::atomic<int64_t> mVideoParameterSentTime{0}, mFirstPictureSentTime{0}, mWaitAfterFirstPictureMs{0};
+    std::atomic<int32_t> mStartBufferMs{-1};  // how long the first pre-render has waited for data
 };
 
 }  // namespace com::zq::qxm::player

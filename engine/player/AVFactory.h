@@ -16,11 +16,9 @@ class AVVoice;
 
 class AVFactory : public plinthkit::BaseRef {
 public:
-    enum CodecerFlag : int32_t { kForceSoftware = 1 };
-
     // The first two empty the holder and answer 0 when they have filled it, else -1.
-    virtual int createCodecer(int32_t streamType, AVSource* decoder, Strong<AVCodecer>& out, int32_t codecId,
-                              int32_t flags) = 0;
+    virtual int createCodecer(int32_t streamType, AVSource* decoder, Strong<AVCodecer>& out,
+                              int32_t codecId) = 0;
     // node::kSdl2Voice or node::kDummyVoice.
     virtual int createVoicer(int32_t voiceType, AVValue* outlet, Strong<AVVoice>& out) = 0;
     // Always fills the holder: with the dummy render when nothing can draw into the window, which may be

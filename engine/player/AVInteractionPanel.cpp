@@ -5,12 +5,15 @@
 
 #include "engine/player/AVPlayerHolder.h"
 #include "engine/player/PanelSchema.h"
+#include "engine/player/TextValues.h"
 
 namespace com::zq::qxm::player {
 
 namespace {
 
 constexpr int32_t kMaxEmbellishVolumeMs = 1000;
+constexpr uint32_t kKeptIn32Bits[] = {key::kAudioCachedCount, key::kVideoCachedCount,
+                                      key::kAllTracksTransportTime};
 
 const PanelSchema& schema() { return PanelSchema::instance(); }
 
@@ -85,7 +88,7 @@ int32_t AVInteractionPanel::getIntValue(uint32_t key, int32_t defaultValue) {
 }
 
 int AVInteractionPanel::setInt64Value(uint32_t key, int64_t value) {
-    if (keyId(key) == key::kAllTracksTransportTime) value = static_cast<int32_t>(value);
+    if (std::ranges::count(kKeptIn32Bits, keyId(key)) > 0) value = static_cast<int32_t>(value);
     return store(schema().int64s, mInt64s, key, kWrite, value);
 }
 
@@ -132,11 +135,7 @@ int AVInteractionPanel::setPtrValue(uint32_t key, void* value) {
 }
 
 void* AVInteractionPanel::getPtrValue(uint32_t key) {
-    if (isSourceText(key) || schema().texts.find(key, kRead)) {
-        thread_local std::string copy;
-        copy = text(key);
-        return copy.empty() ? nullptr : copy.data();
-    }
+    if (isSourceText(key) || schema().texts.find(key, kRead)) return lendText(text(key));
     switch (keyId(key)) {
         case key::kSampleRateTable:
             return const_cast<int32_t*>(kSupportedSampleRates);

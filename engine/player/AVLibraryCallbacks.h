@@ -45,22 +45,56 @@ enum class SocketEvent : int32_t {
     kHttp2Reused = 4008,
 };
 
-// The types of networkInfoCallBack that the engine's own input reports, and those that aren't simply stored.
+// The types of networkInfoCallBack. Where a report concerns a track, its info is the track's number as a
+// text.
 namespace NetworkInfo {
 enum : int32_t {
     kServerInfo = 0,
     kCertVerifyResult = 11,  // value: 1 when it failed; info: why
     kRedirectUrl = 12,
     kResponseHeaders = 31,
+
+    // Segmented input.
+    kAudioLiveOpenTime = 1005,
+    kVideoLiveOpenTime = 1006,
+    kAudioLiveConnectTime = 1007,
+    kVideoLiveConnectTime = 1008,
+    kAudioCachedCount = 1009,
+    kVideoCachedCount = 1010,
+    kSegmentOpenTime = 1011,
+    kSegmentConnectTime = 1012,
+    kSegmentReadTime = 1013,
     kSegmentFlag = 1014,
+    kVideoHistory = 1015,
+    kAudioHistory = 1016,
+
+    kQuicConfigCached = 2001,
+    kQuicHelloCount = 2003,
+    kQuicOpenResult = 2004,
     kTransportReport = 2005,
     kTransportEvent = 2007,
     kTransportError = 2008,
     kBufferLevelQuery = 3001,  // info points to four int64: cached audio and video, decoded audio and video
+
+    // The steps of a connection, for an input that takes their times itself.
+    kResolveBegunTime = 4001,
     kResolvedTime = 4002,
+    kConnectedTime = 4003,
+    kFirstByteTime = 4004,
+    kRequestSentTime = 4005,
+    kResponseReadTime = 4006,
     kConnectionReused = 4008,
+    kHttpVersion = 4014,
     kTransportTime = 4015,
-    kTransportSpeed = 4522,
+    kTransportSpeed = 4522,  // in thousandths
+
+    // A start from a cache.
+    kCacheOpenStartTime = 5002,
+    kCacheOpenEndTime = 5003,
+    kCacheReadEndTime = 5004,
+    kLiveOpenStartTime = 5005,
+    kLiveOpenEndTime = 5006,
+    kLiveFirstPacketTime = 5007,
 };
 }
 

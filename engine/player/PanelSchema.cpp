@@ -29,19 +29,22 @@ constexpr KeyRange kInts[] = {
     {25423, 25427}, {25429}, {25430}, {43206}, {46525},
 };
 constexpr KeyRange kBools[] = {{388}, {400}, {880}, {25141}, {25201}};
-// The player's setters write these.
+// The player writes these, by setters with a rule of their own.
 constexpr KeyRange kReadOnlyInts[] = {
-    {143}, {182}, {198}, {275}, {353}, {355}, {439}, {773, 778}, {784}, {790}, {807}, {808}, {1030}, {1207},
-    {22024}, {22025}, {24010}, {24011}, {25033}, {25101}, {25155}, {25163}, {25202}, {25233}, {25234},
-    {25237}, {25329}, {25396}, {25422},
+    {143}, {182}, {198}, {275}, {347}, {353}, {355}, {405}, {439}, {773, 778}, {807}, {808}, {1030}, {1174},
+    {1207}, {22025}, {24010}, {24011}, {25101}, {25155}, {25163}, {25202}, {25233}, {25234}, {25237}, {25290},
+    {25329}, {25396}, {25416}, {25422},
 };
-constexpr KeyRange kWriteOnlyInts[] = {{253}, {384}, {411}, {986}, {25136}, {25304, 25305}, {25331}};
-// Fields in which the player keeps values that it answers itself.
-constexpr KeyRange kPlayerInts[] = {
-    {18, 19}, {323}, {325, 327}, {329, 331}, {333}, {336}, {339}, {347}, {350}, {352}, {405}, {424}, {506},
-    {948}, {959, 960}, {1133}, {1135}, {1174, 1178}, {1182, 1184}, {22005}, {22018}, {25200}, {25290},
-    {25293}, {25348}, {25416, 25417},
+constexpr KeyRange kWriteOnlyInts[] = {
+    {253}, {384}, {411}, {948}, {959, 960}, {986}, {25136}, {25293}, {25304, 25305}, {25331},
 };
+// What the player keeps for its host without passing it to a node.
+constexpr KeyRange kHostInts[] = {
+    {18, 19}, {323}, {325, 327}, {329, 331}, {333}, {336}, {339}, {424}, {506}, {784}, {790}, {1133}, {1135},
+    {1175, 1178}, {1182, 1184}, {22005}, {22018}, {22024}, {25033}, {25348}, {25417},
+};
+// The player hands these to each new audio outlet, which answers for them.
+constexpr KeyRange kAudioOutletInts[] = {{key::kSessionId}, {key::kSmoothClock}, {option::kAudioStreamType}};
 // Those that releasePlayValues puts back.
 constexpr KeyRange kPerPlayInts[] = {
     {148}, {151}, {275}, {404}, {602, 612}, {614}, {621, 622}, {624}, {627, 632}, {648}, {666}, {669, 675},
@@ -54,7 +57,8 @@ constexpr FieldTable<int32_t>::Value kIntDefaults[] = {
     {key::kHostInt2, -1}, {key::kVideoStreamAvailable, 1}, {key::kStoppedSinceSource, 1},
     {key::kEglVersion, 2}, {key::kMaxExpiredSkips, 3}, {key::kMaxTimeoutDrops, 30}, {key::kSeekFlag, -1},
     {key::kEnableExternalProtocol, 1}, {key::kVideoHitCdnCache, -1}, {key::kVideoTimeToSource, -1},
-    {key::kVideoTimeForCdn, -1}, {key::kVideoQuicConfigCached, -1}, {key::kAudioQuicConfigCached, -1},
+    {key::kVideoTimeForCdn, -1}, {key::kAudioHitCdnCache, -1}, {key::kAudioTimeToSource, -1},
+    {key::kAudioTimeForCdn, -1}, {key::kVideoQuicConfigCached, -1}, {key::kAudioQuicConfigCached, -1},
     {key::kVideoQuicHelloCount, -1}, {key::kAudioQuicHelloCount, -1}, {key::kQuicOpenResult, -1},
     {key::kQuicReceiveBuffer, 8388608}, {key::kTransportErrorCode, -1}, {key::kHttp2StartCost, -1},
     {key::kVideoHttpVersion, -1}, {key::kAudioHttpVersion, -1}, {key::kSubtitleId, -1},
@@ -103,7 +107,7 @@ constexpr FieldTable<int32_t>::Value kIntDefaults[] = {
     {343, -1}, {372, 1}, {374, 1280}, {375, 3}, {394, 6000}, {418, -1}, {438, 1}, {506, 1}, {523, -1},
     {524, -1}, {539, 1}, {560, 1048576}, {561, 409600}, {562, 5000}, {563, 10000}, {565, 1}, {566, 1},
     {594, 1}, {603, 2}, {604, 300}, {605, INT32_MAX}, {608, INT32_MAX}, {609, 1}, {612, 1}, {613, 1},
-    {623, 1}, {627, -1}, {629, -1}, {631, -1}, {647, 10}, {675, 65535}, {682, 2}, {689, 5}, {710, 2},
+    {623, 1}, {647, 10}, {675, 65535}, {682, 2}, {689, 5}, {710, 2},
     {712, 43}, {713, 1}, {719, 2}, {722, 3}, {725, 5}, {727, 33554432}, {728, 16777216}, {729, 8388608},
     {730, 1200}, {752, 1}, {760, -1}, {768, 60}, {773, 1}, {774, 1}, {775, 6}, {776, -14}, {777, 65535},
     {778, -32}, {886, -1}, {904, 200}, {1003, 1}, {1006, -1}, {1028, 1}, {1038, 16}, {1061, 8}, {1064, 10},
@@ -120,18 +124,15 @@ constexpr FieldTable<int32_t>::Value kIntDefaults[] = {
 constexpr FieldTable<int32_t>::Value kIntsAfterRelease[] = {{option::kQuicVersion, 43}};
 
 constexpr KeyRange kInt64s[] = {
-    {297, 298}, {491, 494}, {615, 620}, {742}, {744, 749}, {755}, {924}, {34001, 34010},
+    {297, 298}, {449}, {491, 494}, {585, 586}, {615, 620}, {640, 646}, {651, 654}, {659, 660}, {742},
+    {744, 749}, {755}, {801, 802}, {897}, {924}, {954}, {1012}, {22016, 22017}, {34001, 34010},
 };
-constexpr KeyRange kReadOnlyInt64s[] = {{834}, {836}, {850, 851}, {1078}};
-constexpr KeyRange kPlayerInt64s[] = {
-    {449}, {453, 454}, {457, 458}, {585, 586}, {640, 646}, {651, 654}, {659, 660}, {769, 770}, {801, 802},
-    {821, 824}, {826, 827}, {830}, {867}, {897}, {954}, {1012}, {1189}, {22016, 22017},
-};
+constexpr KeyRange kReadOnlyInt64s[] = {{457, 458}, {834}, {836}, {850, 851}, {1078}};
 constexpr KeyRange kPerPlayInt64s[] = {{615, 620}, {742}, {744, 749}, {755}, {1078}, {34003, 34005}, {34009}};
 constexpr FieldTable<int64_t>::Value kInt64Defaults[] = {
     {key::kVideoSegmentOpenTime, -1}, {key::kAudioSegmentOpenTime, -1}, {key::kVideoSegmentConnectTime, -1},
     {key::kAudioSegmentConnectTime, -1}, {key::kVideoSegmentReadTime, -1}, {key::kAudioSegmentReadTime, -1},
-    {key::kBufferingEndTime, -1}, {key::kCurrentVideoPts, -1}, {option::kCellulatNetId, -1},
+    {key::kBufferingEndTime, -1}, {option::kCellulatNetId, -1},
     {option::kFrameDroppingTerminatedDts, INT64_MIN}, {option::kStartPlayBufferWaitTime, 2000},
     {option::kLiveAbrSwitchBufferThreshold, -1},
     // Kept for the host:
@@ -139,11 +140,10 @@ constexpr FieldTable<int64_t>::Value kInt64Defaults[] = {
 };
 
 constexpr KeyRange kFloats[] = {
-    {595}, {664, 665}, {942, 945}, {1128, 1129}, {1140}, {1143, 1146}, {1209, 1210}, {37001, 37007},
-    {37009, 37023}, {37025, 37033}, {37037, 37038}, {42186, 42187}, {46524},
+    {328}, {335}, {595}, {664, 665}, {942, 945}, {1128, 1129}, {1140}, {1143, 1146}, {1209, 1210},
+    {37001, 37007}, {37009, 37023}, {37025, 37033}, {37037, 37038}, {42186, 42187}, {46524},
 };
 constexpr KeyRange kReadOnlyFloats[] = {{145, 146}, {257}, {22000, 22002}, {37008}, {37024}};
-constexpr KeyRange kPlayerFloats[] = {{328}, {335}};
 constexpr KeyRange kPerPlayFloats[] = {{key::kSpeed}, {key::kTransportSpeed}};
 constexpr FieldTable<float>::Value kFloatDefaults[] = {
     {key::kLeftVolume, -1}, {key::kRightVolume, -1}, {option::kAudioEffectPregain, 0.25f},
@@ -173,7 +173,10 @@ constexpr KeyRange kPointers[] = {
 constexpr KeyRange kReportedTexts[] = {
     {183}, {450}, {687}, {692}, {695, 697}, {733, 734}, {772}, {970, 973}, {1048},
 };
-constexpr KeyRange kPlayerTexts[] = {{key::kErrorContext}, {key::kPrivateCodecName, key::kPrivateCodecName2}, {key::kVideoHistory, key::kAudioHistory}, {key::kSubtitlePath}, {key::kBuffersContext}};
+constexpr KeyRange kPlayerTexts[] = {
+    {key::kErrorContext}, {key::kPrivateCodecName, key::kPrivateCodecName2},
+    {key::kVideoHistory, key::kAudioHistory}, {key::kSubtitlePath}, {key::kBuffersContext},
+};
 // clang-format on
 
 }  // namespace
@@ -185,20 +188,19 @@ PanelSchema::PanelSchema() {
     ints.add(kBools, kRead | kWrite | kBool);
     ints.add(kReadOnlyInts, kRead);
     ints.add(kWriteOnlyInts, kWrite);
-    ints.add(kPlayerInts, 0);
+    ints.add(kHostInts, kRead | kWrite);
+    ints.add(kAudioOutletInts, 0);
     ints.add(kPerPlayInts, kPerPlay);
     ints.setDefaults(kIntDefaults);
     ints.setReleaseValues(kIntsAfterRelease);
 
     int64s.add(kInt64s, kRead | kWrite);
     int64s.add(kReadOnlyInt64s, kRead);
-    int64s.add(kPlayerInt64s, 0);
     int64s.add(kPerPlayInt64s, kPerPlay);
     int64s.setDefaults(kInt64Defaults);
 
     floats.add(kFloats, kRead | kWrite);
     floats.add(kReadOnlyFloats, kRead);
-    floats.add(kPlayerFloats, 0);
     floats.add(kPerPlayFloats, kPerPlay);
     floats.setDefaults(kFloatDefaults);
 

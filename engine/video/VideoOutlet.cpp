@@ -1,5 +1,6 @@
 #include "engine/video/VideoOutlet.h"
 
+#include "engine/player/TextValues.h"
 #include "engine/video/RenderTargets.h"
 #include "runtime/engine/AVHandler.h"
 #include "runtime/engine/AVList.h"
@@ -13,6 +14,8 @@ constexpr char kLogFile[] = "video_outlet";
 constexpr int64_t kWindowPollMs = 100;  // while no picture comes
 constexpr int32_t kDefaultLateMs = 40;
 constexpr int64_t kFpsPeriodMs = 1000;
+constexpr int64_t kOffsetPeriodMs = 500;
+constexpr size_t kMaxOffsetsBytes = 256;
 
 AVFrame& pictureOf(AVBuffer& frame) { return *static_cast<AVFrame*>(frame.data()); }
 
@@ -74,6 +77,10 @@ int64_t VideoOutlet::getInt64Value(uint32_t key, int64_t defaultValue) {
             return mDeviceOpenTimeMs;
         case key::kVideoDeviceOpenedTime:
             return mDeviceOpenedTimeMs;
+        case key::kWindowWaitStartTime:
+            return mDeviceOpenTimeMs;
+        case key::kWindowWaitEndTime:
+            return mWindowFoundTimeMs;
         case key::kFirstPictureTime:
             return std::max<int64_t>(mFirstRenderTimeMs, 0);
         case key::kVideoPts:
@@ -95,6 +102,12 @@ int VideoOutlet::getFloatValue(uint32_t key, void* out, size_t size) {
     if (!out || size != sizeof(float)) return -1;
     *static_cast<float*>(out) = keyId(key) == key::kRenderFps ? mRenderFps : mContainerFps;
     return 0;
+}
+
+void* VideoOutlet::getPtrValue(uint32_t key) {
+    if (keyId(key) != key::kAVPtsDiffList) return AVOutlet::getPtrValue(key);
+    std::lock_guard lock(mOffsetsMutex);
+    return lendText(mOffsets);
 }
 
 RenderController::Settings VideoOutlet::pacingSettings() const {
@@ -141,6 +154,8 @@ int VideoOutlet::process() {
 void VideoOutlet::openDevice(RenderTargets& targets) {
     mDeviceChanged = false;
     if (mDeviceOpenTimeMs == 0) mDeviceOpenTimeMs = av_gettime_wallclock_ms();
+    if (mWindowFoundTimeMs == 0 && refValue<AVWindow>(*this, key::kWindowOrSet))
+        mWindowFoundTimeMs = av_gettime_wallclock_ms();
     if (!targets.update()) return openDeviceFail();
     if (mDeviceState.exchange(kDeviceOpen) != kDeviceOpen) notifyDeviceOpened();
 }
@@ -268,8 +283,19 @@ void VideoOutlet::reportSync(const RenderController& controller, int64_t pts) {
     if (!offsetMs || isSilencedBy(option::kEnableIgnoreBackgroundAvnosync)) return;
     mTooFarOutOfSync = std::abs(*offsetMs) > panelInt(option::kAvNoSyncThreshold);
     const bool outOfSync = std::abs(*offsetMs) > panelInt(option::kAvnosyncReportThres);
+    if (outOfSync) noteOffset(*offsetMs, !mRun.outOfSync);
     if (std::exchange(mRun.outOfSync, outOfSync) == outOfSync) return;
     notify(outOfSync ? notice::kAVOutSyncStart : notice::kAVOutSyncEnd, static_cast<int32_t>(pts));
+}
+
+void VideoOutlet::noteOffset(int64_t offsetMs, bool isFirst) {
+    if (!isFirst && mRun.lastShownMs - mRun.offsetNotedMs < kOffsetPeriodMs) return;
+    mRun.offsetNotedMs = mRun.lastShownMs;
+    std::lock_guard lock(mOffsetsMutex);
+    if (isFirst) mOffsets.clear();
+    if (mOffsets.size() >= kMaxOffsetsBytes) return;
+    if (!isFirst) mOffsets += ',';
+    mOffsets += std::to_string(offsetMs);
 }
 
 void VideoOutlet::checkLoopEnd(int64_t pts) {

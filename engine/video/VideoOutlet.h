@@ -22,6 +22,7 @@ public:
     int32_t getIntValue(uint32_t key, int32_t defaultValue) override;
     int64_t getInt64Value(uint32_t key, int64_t defaultValue) override;
     int getFloatValue(uint32_t key, void* out, size_t size) override;
+    void* getPtrValue(uint32_t key) override;  // a text lasts until the calling thread asks for the next
 
     void onBufferEvent(int32_t, int32_t) override { wakeUp(); }
     int process() override;
@@ -38,6 +39,7 @@ private:
     void reportSize(AVBuffer& frame);
     void reportShown(int64_t pts);
     void reportSync(const RenderController& controller, int64_t pts);
+    void noteOffset(int64_t offsetMs, bool isFirst);
     void countStall(StallCounter& counter, uint32_t enableKey, int32_t notice, bool isGapExcused);
     void checkLoopEnd(int64_t pts);
     bool isSilencedBy(uint32_t backgroundKey);
@@ -50,6 +52,7 @@ private:
         int64_t countedSinceMs = 0;
         int32_t countedPictures = 0;
         bool outOfSync = false;
+        int64_t offsetNotedMs = 0;
         bool loopEndReported = false;
     } mRun;
     StallCounter mSyncStalls, mRenderStalls;
@@ -62,6 +65,10 @@ private:
     std::atomic<int32_t> mDroppedPictures{0};
     std::atomic<int64_t> mPts{-1};
     std::atomic<float> mContainerFps{0}, mRenderFps{0};
+    std::atomic<int64_t> mWindowFoundTimeMs{0};  // wall clock
+
+    std::mutex mOffsetsMutex;
+    std::string mOffsets;  // key::kAVPtsDiffList
 };
 
 }  // namespace com::zq::qxm::player

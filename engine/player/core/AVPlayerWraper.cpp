@@ -10,8 +10,8 @@ namespace com::zq::qxm::player {
 namespace {
 
 constexpr char kLogFile[] = "av_player_wraper";
-constexpr int32_t kSeekRequested =
-    6;  // the code of a seek's start, and of the completion of one that is refused
+// The code of a seek's start, and of the completion of one that is refused.
+constexpr int32_t kSeekRequested = 6;
 
 }  // namespace
 
@@ -45,6 +45,7 @@ int32_t AVPlayerWraper::start() {
     const Strong<AVBasePlayer> basePlayer = mNodes.basePlayer();
     if (!basePlayer) return -1;
     mEndHandled = false;
+    mEndError = 0;
     // First: the formater may report before its start has returned, and a stopped player drops some messages.
     setState(kOpened);
     const int32_t result = basePlayer->start();
@@ -125,6 +126,7 @@ void AVPlayerWraper::seekNodes(int32_t positionMs, bool atLoopEnd, int32_t flag)
         return;
     }
     ++mSeekSerial;
+    mEndError = 0;
     // The base player last: it lets the new data through, and restarts the outlets that have ended by then.
     mNodes.writeToAll(seek, {node::kFormater, node::kBasePlayer});
     basePlayer->write(&seek);

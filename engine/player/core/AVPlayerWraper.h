@@ -98,6 +98,7 @@ private:
     int32_t mLoopedCount = 0;
     bool mLiveStarted = false;
     bool mEndHandled = false;  // both outlets may report the end of one run
+    int32_t mEndError = 0;     // with which one stream has ended, kept until the other has too
 };
 
 }  // namespace com::zq::qxm::player

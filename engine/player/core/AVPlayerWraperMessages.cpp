@@ -3,6 +3,7 @@
 
 #include "engine/player/AVBasePlayer.h"
 #include "engine/player/AVOutlet.h"
+#include "engine/player/TextValues.h"
 #include "engine/player/core/AVPlayerWraper.h"
 #include "runtime/engine/AVCtlPack.h"
 #include "runtime/engine/NoticeText.h"
@@ -172,14 +173,15 @@ void AVPlayerWraper::handlePlayEnd(const AVMessage& message) {
     if (message.code == AVOutlet::kEndOfLoop) return handleOneStreamEnd(stream);
 
     const bool isClean = message.code == AVOutlet::kEndOfPlay;
+    if (!isClean) mEndError = message.code;
     if (!(isClean && how == kForcedEnd) && !isPlayEnd()) return;
     mEndHandled = true;
-    if (isClean) {
+    if (mEndError == 0) {
         trace.append("play completed");
         completePlay(mLooping && countLoop(), true);
     } else {
         trace.append("format read error. eof of stream");
-        settingPlayerFail(message.code, failure::kStop);
+        settingPlayerFail(mEndError, failure::kStop);
     }
 }
 

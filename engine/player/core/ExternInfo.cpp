@@ -5,7 +5,7 @@
 
 #include "engine/player/AVNode.h"
 #include "engine/player/JsonText.h"
-#include "engine/player/core/PlayerLoop.h"
+#include "engine/player/TextValues.h"
 
 namespace com::zq::qxm::player {
 
@@ -15,6 +15,7 @@ namespace {
 enum Detail : int32_t { kFrameInfo = 1, kStatistics = 2, kOriginalPts = 4 };
 
 constexpr int32_t kDefaultStatisticsIntervalMs = 1000;
+constexpr float kUnsetSpeed = 0.001f;  // or less
 
 }  // namespace
 
@@ -64,7 +65,7 @@ Json::Value ExternInfo::statistics() const {
     Json::Value json;
     json["PreviousGOPBitrate"] = mPlayer.getInt64Value(key::kPreviousGopBitrate, 0);
     json["AudioBufferBasedPTS"] = std::clamp<int64_t>(bufferedMs, 0, INT32_MAX);
-    json["PlaySpeed"] = std::abs(speed) <= 0.001f ? 1.0 : speed;
+    json["PlaySpeed"] = std::abs(speed) <= kUnsetSpeed ? 1.0 : speed;
     json["VideoStreamAvailable"] = mPanel.intField(key::kVideoStreamAvailable);
     return json;
 }

@@ -9,7 +9,6 @@
 #include "engine/demux/MediaLibrary.h"
 #include "engine/player/AVNode.h"
 #include "engine/video/AVRender.h"
-#include "runtime/engine/CodecId.h"
 
 namespace com::zq::qxm::player {
 
@@ -17,31 +16,20 @@ namespace {
 
 constexpr char kLogFile[] = "av_factory";
 
-template <class Codecer>
-Strong<AVCodecer> makeVideoCodecer(AVSource& decoder, int32_t codecId) {
-    if (decoder.getIntValue(option::kDecodeExternInfo, -1) < 1)
-        return makeStrong<Codecer>(decoder.parentId());
-    return makeStrong<AVVCodecerEx<Codecer>>(decoder.parentId(), codecId);
-}
-
 }  // namespace
 
 ModuleFactory::ModuleFactory() { registerWithMediaLibrary(); }
 
 int ModuleFactory::createCodecer(int32_t streamType, AVSource* decoder, Strong<AVCodecer>& out,
-                                 int32_t codecId, int32_t flags) {
-    AV_LOG(2, this, "streamType:%d, codecId:%d, flags:%d", streamType, codecId, flags);
+                                 int32_t codecId) {
+    AV_LOG(2, this, "streamType:%d, codecId:%d", streamType, codecId);
     out.reset();
     if (streamType == AVSource::kAudio) {
         out = makeStrong<FFACodecer>(decoder->parentId());
+    } else if (streamType == AVSource::kVideo && decoder->getIntValue(option::kDecodeExternInfo, 0) > 0) {
+        out = makeStrong<AVVCodecerEx>(decoder->parentId(), codecId);
     } else if (streamType == AVSource::kVideo) {
-        const int32_t enabled = decoder->getIntValue(option::kHardwareDecodeEnable, -1);
-        AV_LOG(2, this, "isHWDecode enable %d, mode %d", enabled,
-               decoder->getIntValue(option::kMediaCodecAsyncEnable, 0));
-        const bool inHardware =
-            enabled && !(flags & kForceSoftware) && (codecId == CodecId::kH264 || codecId == CodecId::kHevc);
-        out = inHardware ? makeVideoCodecer<WinVCodecer>(*decoder, codecId)
-                         : makeVideoCodecer<FFVCodecer>(*decoder, codecId);
+        out = makeStrong<FFVCodecer>(decoder->parentId());
     }
     if (!out) return -1;
     out->setNotifyer(decoder);

@@ -1,6 +1,6 @@
 #include "engine/player/core/NativeTraits.h"
 
-#include "engine/player/core/PlayerLoop.h"
+#include "engine/player/TextValues.h"
 #include "runtime/engine/AVLogger.h"
 #include "runtime/engine/AVNumbers.h"
 #include "runtime/engine/AVSource.h"

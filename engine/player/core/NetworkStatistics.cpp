@@ -15,12 +15,13 @@ namespace {
 constexpr char kLogFile[] = "qx_player";
 constexpr int32_t kTracks = 3;
 constexpr int32_t kRateWindowMs = 2000;
+constexpr int32_t kDefaultMaxBitsPerSecond = 1 << 30, kDefaultSampleSpanMs = 30000;
 constexpr size_t kMaxAddressBytes = 132;
 constexpr uint32_t kNoKey = 0;
 
 // The values of option::kEnableFlvTagBasedSpeed.
 enum SpeedSource : int32_t { kFromFlvTags = 1, kFromSampleWindow = 2, kFromTransport = 3 };
-// The values of the metric option::kPlayerDebugState.
+// The values of the metric option::kPlayerDbeugState.
 enum ConnectionState : int32_t { kSame = 0, kResolving = 1, kConnecting = 2, kConnected = 3, kReceiving = 4 };
 
 constexpr uint32_t kTrackTimeKeys[] = {
@@ -37,8 +38,8 @@ struct NumberReport {
 };
 constexpr NumberReport kIntReports[] = {
     {NetworkInfo::kCertVerifyResult, key::kCertVerifyFailed, kAlways},
-    {2004, key::kQuicOpenResult, kAlways},
-    // Figures of other transports, which only hosts read.
+    {NetworkInfo::kQuicOpenResult, key::kQuicOpenResult, kAlways},
+    // Figures of other transports, which mean nothing to the engine and so have no names.
     {2012, 966},
     {2013, 968},
     {2014, 969},
@@ -47,26 +48,26 @@ constexpr NumberReport kIntReports[] = {
     {5001, 743},
 };
 constexpr NumberReport kInt64Reports[] = {
-    {1005, key::kAudioLiveOpenTime},
-    {1006, key::kVideoLiveOpenTime},
-    {1007, key::kAudioLiveConnectTime},
-    {1008, key::kVideoLiveConnectTime},
-    {1009, key::kAudioCachedCount},
-    {1010, key::kVideoCachedCount},
-    {1015, key::kVideoHistory, kAlways},
-    {1016, key::kAudioHistory, kAlways},
-    {5002, 744},  // a cache: open begun
-    {5003, 745},  // opened
-    {5004, 746},  // read to its end
-    {5005, 747},  // the live source behind it: open begun
-    {5006, 748},  // opened
-    {5007, 749},  // first packet
+    {NetworkInfo::kAudioLiveOpenTime, key::kAudioLiveOpenTime},
+    {NetworkInfo::kVideoLiveOpenTime, key::kVideoLiveOpenTime},
+    {NetworkInfo::kAudioLiveConnectTime, key::kAudioLiveConnectTime},
+    {NetworkInfo::kVideoLiveConnectTime, key::kVideoLiveConnectTime},
+    {NetworkInfo::kAudioCachedCount, key::kAudioCachedCount},
+    {NetworkInfo::kVideoCachedCount, key::kVideoCachedCount},
+    {NetworkInfo::kVideoHistory, key::kVideoHistory, kAlways},
+    {NetworkInfo::kAudioHistory, key::kAudioHistory, kAlways},
+    {NetworkInfo::kCacheOpenStartTime, key::kCacheOpenStartTime},
+    {NetworkInfo::kCacheOpenEndTime, key::kCacheOpenEndTime},
+    {NetworkInfo::kCacheReadEndTime, key::kCacheReadEndTime},
+    {NetworkInfo::kLiveOpenStartTime, key::kLiveOpenStartTime},
+    {NetworkInfo::kLiveOpenEndTime, key::kLiveOpenEndTime},
+    {NetworkInfo::kLiveFirstPacketTime, key::kLiveFirstPacketTime},
 };
 constexpr NumberReport kTextReports[] = {
     {NetworkInfo::kServerInfo, key::kServerInfo},
     {NetworkInfo::kRedirectUrl, key::kRedirectUrl},
     {NetworkInfo::kResponseHeaders, key::kResponseHeaders},
-    // Texts of other transports, which only hosts read.
+    // Texts of other transports, likewise.
     {2006, 687},
     {2011, 695},
     {2015, 970},
@@ -85,13 +86,13 @@ struct PairReport {
     bool takesAllTracks;
 };
 constexpr PairReport kPairReports[] = {
-    {1011, key::kVideoSegmentOpenTime, key::kAudioSegmentOpenTime, false},
-    {1012, key::kVideoSegmentConnectTime, key::kAudioSegmentConnectTime, false},
-    {1013, key::kVideoSegmentReadTime, key::kAudioSegmentReadTime, false},
+    {NetworkInfo::kSegmentOpenTime, key::kVideoSegmentOpenTime, key::kAudioSegmentOpenTime, false},
+    {NetworkInfo::kSegmentConnectTime, key::kVideoSegmentConnectTime, key::kAudioSegmentConnectTime, false},
+    {NetworkInfo::kSegmentReadTime, key::kVideoSegmentReadTime, key::kAudioSegmentReadTime, false},
     {NetworkInfo::kSegmentFlag, key::kVideoSegmentFlag, key::kAudioSegmentFlag, false},
-    {2001, key::kVideoQuicConfigCached, key::kAudioQuicConfigCached, true},
-    {2003, key::kVideoQuicHelloCount, key::kAudioQuicHelloCount, true},
-    {4014, key::kVideoHttpVersion, key::kAudioHttpVersion, true},
+    {NetworkInfo::kQuicConfigCached, key::kVideoQuicConfigCached, key::kAudioQuicConfigCached, true},
+    {NetworkInfo::kQuicHelloCount, key::kVideoQuicHelloCount, key::kAudioQuicHelloCount, true},
+    {NetworkInfo::kHttpVersion, key::kVideoHttpVersion, key::kAudioHttpVersion, true},
 };
 
 // The steps of a connection, as socket events and as reports.
@@ -105,12 +106,16 @@ constexpr int32_t kNoReport = -1;
 constexpr Moment kMoments[] = {
     {SocketEvent::kOpenBegun, kNoReport, key::kHttpOpenStartTime, kNoKey, kSame},
     {SocketEvent::kTransportBegun, kNoReport, key::kTransportOpenStartTime, kNoKey, kSame},
-    {SocketEvent::kResolveBegun, 4001, key::kDnsStartTime, kNoKey, kResolving},
+    {SocketEvent::kResolveBegun, NetworkInfo::kResolveBegunTime, key::kDnsStartTime, kNoKey, kResolving},
     {SocketEvent::kSocketCreated, kNoReport, key::kSocketCreatedTime, kNoKey, kConnecting},
-    {SocketEvent::kConnected, 4003, key::kConnectedTime, key::kAllConnectedTime, kConnected},
-    {SocketEvent::kFirstByte, 4004, key::kFirstByteTime, key::kAllFirstByteTime, kReceiving},
-    {SocketEvent::kRequestSent, 4005, key::kRequestSentTime, key::kAllRequestSentTime, kSame},
-    {SocketEvent::kResponseRead, 4006, key::kResponseReadTime, key::kAllResponseReadTime, kSame},
+    {SocketEvent::kConnected, NetworkInfo::kConnectedTime, key::kConnectedTime, key::kAllConnectedTime,
+     kConnected},
+    {SocketEvent::kFirstByte, NetworkInfo::kFirstByteTime, key::kFirstByteTime, key::kAllFirstByteTime,
+     kReceiving},
+    {SocketEvent::kRequestSent, NetworkInfo::kRequestSentTime, key::kRequestSentTime,
+     key::kAllRequestSentTime, kSame},
+    {SocketEvent::kResponseRead, NetworkInfo::kResponseReadTime, key::kResponseReadTime,
+     key::kAllResponseReadTime, kSame},
     {SocketEvent::kRedirected, kNoReport, key::kRedirectTime, kNoKey, kSame},
 };
 
@@ -142,8 +147,9 @@ void NetworkStatistics::beginPlay() {
         const AVConfig& config = mPanel.config();
         SampleWindow::instance().configure(
             config.getIntValue(option::kBandwidthEstimationLowerBoundInBitsPerSecond, 0),
-            config.getIntValue(option::kBandwidthEstimationUpperBoundInBitsPerSecond, 1 << 30),
-            config.getIntValue(option::kBandwidthEstimationWindowLengthInMilliseconds, 30000));
+            config.getIntValue(option::kBandwidthEstimationUpperBoundInBitsPerSecond,
+                               kDefaultMaxBitsPerSecond),
+            config.getIntValue(option::kBandwidthEstimationWindowLengthInMilliseconds, kDefaultSampleSpanMs));
     }
     std::lock_guard lock(mMutex);
     mByteRate.reset(kRateWindowMs);
@@ -450,8 +456,11 @@ void NetworkStatistics::reportAbrRecord(std::string_view text) {
         return;
     ++mAbrRecordCount;
     const int64_t elapsedMs = av_gettime_wallclock_ms() - mPlayer.getInt64Value(key::kAbrStartTime, 0);
-    callback ? callback(&mPanel.osWrapper(), elapsedMs, std::string(text).c_str())
-             : trait->onAbrRecord(elapsedMs, text);
+    if (callback) {
+        callback(&mPanel.osWrapper(), elapsedMs, std::string(text).c_str());
+    } else {
+        trait->onAbrRecord(elapsedMs, text);
+    }
 }
 
 std::string NetworkStatistics::queryAbrText(const void* input) {

@@ -384,9 +384,11 @@ int32_t PipelineBuilder::dynamicNodeAdding(int32_t id) {
 
 int32_t PipelineBuilder::dynamicNodeRemoval(int32_t id) {
     const Strong<AVNode> node = mNodes.find(id);
-    if (!node) AV_LOG(2, &mPlayer, "build ppl: node doesn't exsit");
-    if (id == node::kAudioGraph && soundNeedsConversion()) return -1;
-    if (!node || node->removeSelfFromPipeline() != 0) return -1;
+    if (!node) {
+        AV_LOG(2, &mPlayer, "build ppl: node doesn't exsit");
+        return -1;
+    }
+    if ((id == node::kAudioGraph && soundNeedsConversion()) || node->removeSelfFromPipeline() != 0) return -1;
     unregisterNode(*node);
     AVCtlPack1 signal(pack::kWillClose, option::kFastStop, 1);
     node->write(&signal);

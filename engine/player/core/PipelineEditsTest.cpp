@@ -1,4 +1,4 @@
-// Nodes that come and go while a pipeline plays. The facade has no call for these.
+// What can be done to a playing pipeline without the facade having a call for it.
 #include <gtest/gtest.h>
 
 #include <future>
@@ -6,6 +6,7 @@
 
 #include "engine/player/SubFormater.h"
 #include "engine/player/core/QxPlayer.h"
+#include "runtime/engine/AVCtlPack.h"
 #include "tests/support/LiveOrigin.h"
 
 namespace com::zq::qxm::player {
@@ -14,12 +15,18 @@ namespace {
 class PipelineEdits : public testing::Test, public AVSubtitleCallback {
 protected:
     struct Host final : AVOsWrapper {
+        explicit Host(PipelineEdits& owner) : test(owner) {
+            notifyCallback = [](AVOsWrapper* self, int32_t what, int32_t code, int32_t, const char*) {
+                static_cast<Host*>(self)->test.onNotice(what, code);
+            };
+        }
         ~Host() override { ended.set_value(); }
+        PipelineEdits& test;
         std::promise<void> ended;
     };
 
     PipelineEdits() {
-        const auto host = plinthkit::makeRef<Host>();
+        const auto host = plinthkit::makeRef<Host>(*this);
         mEnded = host->ended.get_future();
         player = QxPlayer::create(host, nullptr, nullptr);
         player->setIntValue(option::kTargetVoiceType, node::kDummyVoice);
@@ -53,9 +60,33 @@ protected:
         return mShown == text;
     }
 
+    std::optional<int32_t> codeOf(int32_t notice) {
+        std::lock_guard lock(mMutex);
+        return mCodes.contains(notice) ? std::optional(mCodes[notice]) : std::nullopt;
+    }
+    void post(Operation operation, AVBuffer* payload = nullptr) {
+        AVMessage message{.lifeId = -1,
+                          .what = MessageKind::kLoopBack,
+                          .code = static_cast<int32_t>(operation),
+                          .payload = payload};
+        refValue<AVHandler>(*player, key::kHandler)->postMessage(&message, 0);
+    }
+    PipelineNodes& nodes() {
+        struct Access : AVPlayerWraper {
+            using AVPlayerWraper::mNodes;
+        };
+        return *player.*&Access::mNodes;
+    }
+
     Strong<QxPlayer> player;
+    std::function<void()> onOpened;  // on the loop, before any node but the formater has been made
 
 private:
+    void onNotice(int32_t what, int32_t code) {
+        if (what == notice::kPlayerOpened && onOpened) onOpened();
+        std::lock_guard lock(mMutex);
+        mCodes[what] = code;
+    }
     void onRender(int32_t, const Subtitle& subtitle) override {
         std::lock_guard lock(mMutex);
         mShown = subtitle.text;
@@ -67,6 +98,7 @@ private:
     std::future<void> mEnded;
     std::mutex mMutex;
     std::string mShown;
+    std::map<int32_t, int32_t> mCodes;  // the last of each notice
 };
 
 TEST_F(PipelineEdits, TheAudioGraphLeavesAndComesBack) {
@@ -84,6 +116,50 @@ TEST_F(PipelineEdits, TheAudioGraphStaysWhereTheSoundNeedsIt) {
     player->setIntValue(key::kEditAudioGraph, 1);
     awaitMoreSound();
     EXPECT_TRUE(hasAudioGraph());
+}
+
+TEST_F(PipelineEdits, AnEndThatASeekBringsIsNotLostWhileTheLoopIsSlow) {
+    // It hears of the seek after the formater and before the outlets, and holds the loop up meanwhile.
+    struct SlowNode final : AVNode {
+        using AVNode::AVNode;
+        int process() override { return 0; }
+        int32_t write(AVBuffer* buffer) override {
+            if (packCode(*buffer) == pack::kSeek) std::this_thread::sleep_for(std::chrono::seconds(1));
+            return 0;
+        }
+    };
+    onOpened = [&] {
+        const NodeContext context{.owner = player.get(), .panel = plinthkit::RefPtr(&player->panel())};
+        nodes().add(makeStrong<SlowNode>(node::kReserved, AVSource::kAudioGraph, "Slow", context));
+    };
+    play(TEST_MEDIA_DIR "/audio_only.flv");
+    player->seek_l(INT32_MAX, 0);
+    await([&] { return codeOf(notice::kPlayCompleted); });
+}
+
+TEST_F(PipelineEdits, ACommandForThePicturesIsReportedWhenTheirOutletHasTakenIt) {
+    constexpr int32_t kPictureOnly = 3;
+    play(TEST_MEDIA_DIR "/h264_aac.flv");
+    player->setIntValue(key::kHostFrameSink, kPictureOnly);
+    await([&] { return codeOf(notice::kOutletsAcknowledged) == kPictureOnly; });
+}
+
+TEST_F(PipelineEdits, ARefusedSwitchOfStreamsLeavesThePlayAlone) {
+    play(TEST_MEDIA_DIR "/audio_only.flv");
+    post(Operation::kSwitchStream, new AVCtlPack1(pack::kSwitchStream, key::kOperationValue1, 500000));
+    awaitMoreSound();
+    EXPECT_EQ(codeOf(notice::kError), std::nullopt);
+}
+
+TEST_F(PipelineEdits, AResetPlayerPlaysAnotherStream) {
+    player->setLooping_l(true);
+    play(TEST_MEDIA_DIR "/audio_only.flv");
+    post(Operation::kReset);
+    await([&] { return player->getState() == QxPlayer::kClosed; });
+    player->close_l(false);  // returns when the loop has got past the reset
+    EXPECT_EQ(player->getIntValue(key::kLooping, -1), 0);
+    play(TEST_MEDIA_DIR "/h264_aac.flv");
+    await([&] { return codeOf(notice::kVideoRenderStart); });
 }
 
 TEST_F(PipelineEdits, SubtitlesJoinOnceItIsPreparedAndMoreCanBeAdded) {

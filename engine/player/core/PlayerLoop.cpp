@@ -1,5 +1,6 @@
 #include "engine/player/core/PlayerLoop.h"
 
+#include "engine/player/TextValues.h"
 #include "runtime/engine/QxGlobalConfig.h"
 
 namespace com::zq::qxm::player {
@@ -65,18 +66,6 @@ int32_t PlayerLoop::postToBasePlayer(int32_t what, int32_t from) {
 
 int32_t PlayerLoop::notifyText(int32_t notice, std::string_view text) {
     return postMessage(MessageKind::kNotify, notice, 0, makeTextBuffer(text));
-}
-
-AVBuffer* makeTextBuffer(std::string_view text) {
-    auto* buffer = new AVBuffer;
-    buffer->assign(reinterpret_cast<const uint8_t*>(text.data()), static_cast<int32_t>(text.size()), 1);
-    return buffer;
-}
-
-std::string_view textOf(const AVBuffer& buffer) {
-    if (!buffer.data() || buffer.size() <= 0) return {};
-    const std::string_view bytes(static_cast<const char*>(buffer.data()), buffer.size());
-    return bytes.substr(0, bytes.find('\0'));
 }
 
 }  // namespace com::zq::qxm::player

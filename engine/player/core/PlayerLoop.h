@@ -67,8 +67,4 @@ private:
     const plinthkit::RefPtr<AVHandler> mHandler;
 };
 
-// A payload that holds a text, and the text of a payload, which need not be terminated.
-AVBuffer* makeTextBuffer(std::string_view text);
-std::string_view textOf(const AVBuffer& buffer);
-
 }  // namespace com::zq::qxm::player

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/player/AVBasePlayer.h"
+#include "engine/player/TextValues.h"
 #include "engine/player/core/ModuleFactory.h"
 #include "engine/player/core/OperationPayloads.h"
 #include "platform/heap.h"
@@ -14,6 +15,7 @@ namespace {
 
 constexpr char kLogFile[] = "qx_player";
 constexpr int32_t kLastDefaultNotice = 112;
+constexpr int32_t kPlayerNumbers = 1000;  // a thread's name has room for three digits
 
 // They describe a playback that goes on.
 constexpr int32_t kDroppedWhenStopped[] = {MessageKind::kBufferingStart, MessageKind::kBufferingEnd,
@@ -49,7 +51,7 @@ QxPlayer::QxPlayer(plinthkit::RefPtr<AVInteractionPanel> panel)
     mPanel->setPtrValue(key::kLibraryCallbacks, static_cast<AVLibraryCallbacks*>(&mNetwork));
     mThreadFactory = plinthkit::makeRef<AVThread2FactoryImpl>(*mPanel);
     const plinthkit::String codecName = mPanel->getStrConfigValue(option::kPrivCodecName);
-    setPlayerBytes(option::kPrivCodecName, {codecName.data(), codecName.size()});
+    setPrivateCodecName({codecName.data(), codecName.size()});
     AV_LOG(2, this, "config:%p, AVOsWrapper:%p", &mPanel->config(), mPanel->osWrapper().get());
 
     setupPipelineLoader();
@@ -61,7 +63,8 @@ void QxPlayer::openLooperThread() {
     const int32_t identity = configInt(option::kBusinessType);
     AV_TRACE("AVLooper:%p,identity:%d", &mLoop.looper(), identity);
     setPlayerType(identity);
-    if (const auto& wrapper = mPanel->osWrapper()) wrapper->playerNumber = mLoop.handler()->id() % 1000;
+    if (const auto& wrapper = mPanel->osWrapper())
+        wrapper->playerNumber = mLoop.handler()->id() % kPlayerNumbers;
     if (mLoop.open(*this, *this) != 0) logPlayerError(*mPanel, "open looper error.");
 }
 
@@ -161,6 +164,7 @@ void QxPlayer::reset() {
     mNetwork.reset();
     mPanel->metrics().reset();
     mPanel->strings().reset(configInt(option::kResetAllStrings) != 0);
+    mLoop.looper().removeAllMessage();
     notify(notice::kPlayerReset);
 }
 

@@ -137,6 +137,7 @@ private:
     int setThreadInt(uint32_t key, int32_t value);
     void keepAndWrite(uint32_t key, int32_t value, int32_t packCode, std::initializer_list<int32_t> ids);
     int setPlayerBytes(uint32_t key, std::string_view bytes);
+    int setPrivateCodecName(std::string_view text);
     int setPlayerFloat(uint32_t key, float value);
     int32_t playerInt(uint32_t key, int32_t defaultValue);
     int64_t playerInt64(uint32_t key, int64_t defaultValue);

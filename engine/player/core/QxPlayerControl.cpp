@@ -4,6 +4,7 @@
 
 #include "engine/audio/AudioOutlet.h"
 #include "engine/player/AVBasePlayer.h"
+#include "engine/player/TextValues.h"
 #include "engine/player/core/OperationPayloads.h"
 #include "engine/player/core/QxPlayer.h"
 #include "runtime/engine/AVCtlPack.h"
@@ -18,7 +19,10 @@ constexpr float kMinSpeed = 0.1f, kMaxSpeed = 3, kMaxHighSpeed = 20;
 constexpr float kSameSpeed = 0.0001f;
 
 // A seek that comes this near to the end means the end.
-int32_t seekEndThresholdMs(int32_t durationMs) { return std::clamp(durationMs / 60, 2000, 4000); }
+int32_t seekEndThresholdMs(int32_t durationMs) {
+    constexpr int32_t kParts = 60, kLeastMs = 2000, kMostMs = 4000;
+    return std::clamp(durationMs / kParts, kLeastMs, kMostMs);
+}
 
 }  // namespace
 
@@ -164,8 +168,8 @@ void QxPlayer::setRadioMode(int32_t value) {
 // The host asks with key::kSpeed, the base player with key::kCatchUpPlaySpeed.
 int QxPlayer::setPlaySpeed(uint32_t key, float speed) {
     AV_TRACE("speed:%f, key:%d, mState:%d", speed, key, getState());
-    if (!(speed >= kMinSpeed &&
-          speed <= (mPanel->intField(key::kHighSpeedRange) ? kMaxHighSpeed : kMaxSpeed))) {
+    const float maxSpeed = mPanel->intField(key::kHighSpeedRange) ? kMaxHighSpeed : kMaxSpeed;
+    if (std::isnan(speed) || speed < kMinSpeed || speed > maxSpeed) {
         AV_LOG(3, this, "invalid speed value: %f", speed);
         return -1;
     }
@@ -210,8 +214,11 @@ void QxPlayer::dynamicAudioGraphEditing(bool remove) {
         return;
     }
     const Operation edit = remove ? Operation::kRemoveNode : Operation::kAddNode;
-    configInt(option::kQueueAudioGraphEdits) ? mLoop.post(edit, node::kAudioGraph)
-                                             : mLoop.postUrgent(edit, node::kAudioGraph);
+    if (configInt(option::kQueueAudioGraphEdits)) {
+        mLoop.post(edit, node::kAudioGraph);
+    } else {
+        mLoop.postUrgent(edit, node::kAudioGraph);
+    }
 }
 
 bool QxPlayer::isRendering() {
@@ -278,8 +285,11 @@ int QxPlayer::setSubtitlePath(std::string_view path) {
 }
 
 int QxPlayer::setAddtionSubtitleInfo(std::string_view text) {
-    if (text.empty()) AV_LOG(2, this, "subtitle: set addtion subtitle info lenth is 0");
-    if (text.empty() || !mNodes.has(node::kSubtitleSource)) return -1;
+    if (!mNodes.has(node::kSubtitleSource)) return -1;
+    if (text.empty()) {
+        AV_LOG(2, this, "subtitle: set addtion subtitle info lenth is 0");
+        return -1;
+    }
     AV_TRACE_ENTRY("pathLen:%zu", text.size());
     return mLoop.post(Operation::kAddSubtitle, 0, makeTextBuffer(text));
 }

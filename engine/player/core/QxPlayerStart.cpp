@@ -122,6 +122,8 @@ int32_t QxPlayer::prepared() {
     AV_TRACE("mState:%d, mPlayCalled:%d", getState(), mPlayCalled);
     if (getState() == kClosed || getState() == kStopped) return 0;
     setState(kPrepared);
+    if (AVPlayerHolder* holder = mPanel->holder())
+        holder->setMasterClock(mPanel->ref<AVClock>(key::kPlayerClock));
     sendHolderEvent(AVPlayerHolder::kPrepared);
     if (!mPanel->text(key::kSubtitlePath).empty()) settingSubtitle();
     notify(notice::kPrepared, mPanel->metrics().getIntValue(option::kDuration, 0));
@@ -204,7 +206,11 @@ void QxPlayer::pause_l(bool async) {
     // The flag carries the wish: the pause jumps the queue, and may come before there is anything to pause.
     mPaused = true;
     if (state != kOpened && state != kStarted && state != kPrepared) return;
-    async || isForced || isClosing() ? mLoop.postUrgent(Operation::kPause) : mLoop.send(Operation::kPause);
+    if (async || isForced || isClosing()) {
+        mLoop.postUrgent(Operation::kPause);
+    } else {
+        mLoop.send(Operation::kPause);
+    }
 }
 
 void QxPlayer::pause() {

@@ -5,6 +5,7 @@
 
 #include "engine/player/AVBasePlayer.h"
 #include "engine/player/JsonText.h"
+#include "engine/player/TextValues.h"
 #include "engine/player/core/QxPlayer.h"
 #include "engine/player/core/SdkParams.h"
 #include "engine/player/core/ValueRoutes.h"
@@ -20,6 +21,9 @@ constexpr int32_t kUnspecifiedColor = 2;
 constexpr int32_t kDefaultMaxCacheSeconds = 30;
 constexpr int32_t kMinPositionIntervalMs = 200;
 constexpr int32_t kRealTimePlayer = 2;
+constexpr int32_t kOldestEglVersion = 2, kNewestEglVersion = 3;
+// The values of key::kHostFrameSink that the audio outlet need not acknowledge.
+constexpr int32_t kPictureOnlyCommands[] = {1, 3};
 constexpr size_t kMaxHistoryBytes = 1024;
 constexpr size_t kMaxCodecNameBytes = 127;
 // The media library takes no protocols from outside, so the name stays.
@@ -27,11 +31,6 @@ constexpr char kExternalProtocolName[] = "thirdparty";
 
 // Without the marks that a key collects on its way through the pads.
 uint32_t plain(uint32_t key) { return streamKey(keyId(key), keyStream(key)); }
-
-int32_t ownerOf(uint32_t key, int32_t route) {
-    if (route != route::kDecoderOfStream) return route;
-    return keyStream(key) <= AVSource::kAudio ? decoderOf(keyStream(key)) : route::kNowhere;
-}
 
 void appendToHistory(std::string& history, int64_t value) {
     if (history.size() > kMaxHistoryBytes) history.clear();
@@ -41,12 +40,6 @@ void appendToHistory(std::string& history, int64_t value) {
 
 void consumeHistory(std::string& history, size_t length) {
     history.erase(0, length < history.size() && history[length] == ',' ? length + 1 : length);
-}
-
-void* lastingText(std::string text) {
-    thread_local std::string copy;
-    copy = std::move(text);
-    return copy.empty() ? nullptr : copy.data();
 }
 
 }  // namespace
@@ -77,14 +70,9 @@ std::string QxPlayer::copyPtrTextLocked(uint32_t key) {
 
 int32_t QxPlayer::getIntValue(uint32_t key, int32_t defaultValue) {
     if (const int32_t value = mPanel->getIntValue(key, defaultValue); value != defaultValue) return value;
-    switch (const int32_t route = route::ofIntQuery(key)) {
-        case route::kNowhere:
-            return playerInt(key, defaultValue);
-        case route::kStored:
-            return mPanel->intField(key);
-        default:
-            return mNodes.getInt(ownerOf(key, route), plain(key), defaultValue);
-    }
+    const int32_t owner = route::ofIntQuery(key);
+    return owner == route::kNowhere ? playerInt(key, defaultValue)
+                                    : mNodes.getInt(owner, plain(key), defaultValue);
 }
 
 int32_t QxPlayer::playerInt(uint32_t key, int32_t defaultValue) {
@@ -115,7 +103,7 @@ int32_t QxPlayer::playerInt(uint32_t key, int32_t defaultValue) {
         case key::kColorSpace:
         case key::kColorPrimaries:
         case key::kColorTransfer:
-            return mNodes.getInt(node::kFormater, keyId(key), kUnspecifiedColor);
+            return mNodes.getInt(node::kVideoDecoder, keyId(key), kUnspecifiedColor);
         case key::kRadioMode:
             return mPanel->intField(key::kRadioModeWanted) &&
                    getIntValue(streamKey(key::kHasTrack, AVSource::kAudio), 0);
@@ -148,7 +136,7 @@ int QxPlayer::setIntValue(uint32_t key, int32_t value) {
     const auto [isKept, route] = route::ofIntSetting(key);
     if (route == route::kNowhere) return setPlayerInt(key, value);
     if (isKept) mPanel->setIntField(key, value);
-    const int result = mNodes.setInt(ownerOf(key, route), plain(key), value);
+    const int result = mNodes.setInt(route, plain(key), value);
     return isKept ? 0 : result;
 }
 
@@ -168,7 +156,7 @@ int QxPlayer::setPlayerInt(uint32_t key, int32_t value) {
             break;
         }
         case key::kEglVersion:
-            if (value != 2 && value != 3) {
+            if (value < kOldestEglVersion || value > kNewestEglVersion) {
                 AV_LOG(3, this, "egl version only 2.0 & 3.0");
                 return -1;
             }
@@ -275,13 +263,14 @@ void QxPlayer::setPlayerType(int32_t type) {
     if (const auto& wrapper = mPanel->osWrapper()) wrapper->playerType = type;
 }
 
-// Odd commands concern the picture only. The host is told when the outlets have acknowledged.
+// The host is told when the outlets have acknowledged.
 void QxPlayer::commandOutlets(int32_t value) {
     {
         std::lock_guard lock(mMutex);
         mOutletCommand = value;
         mOutletsAcknowledged[kVideo] = !mNodes.has(node::kVideoOutlet);
-        mOutletsAcknowledged[kAudio] = !mNodes.has(node::kAudioOutlet) || value == 1 || value == 3;
+        mOutletsAcknowledged[kAudio] =
+            !mNodes.has(node::kAudioOutlet) || std::ranges::count(kPictureOnlyCommands, value) > 0;
     }
     for (const int32_t id : {node::kVideoOutlet, node::kAudioOutlet})
         mNodes.setInt(id, key::kHostFrameSink, value);
@@ -289,14 +278,9 @@ void QxPlayer::commandOutlets(int32_t value) {
 
 int64_t QxPlayer::getInt64Value(uint32_t key, int64_t defaultValue) {
     if (const int64_t value = mPanel->getInt64Value(key, defaultValue); value != defaultValue) return value;
-    switch (const int32_t route = route::ofInt64Query(key)) {
-        case route::kNowhere:
-            return playerInt64(key, defaultValue);
-        case route::kStored:
-            return mPanel->int64Field(key);
-        default:
-            return mNodes.getInt64(ownerOf(key, route), plain(key), defaultValue);
-    }
+    const int32_t owner = route::ofInt64Query(key);
+    return owner == route::kNowhere ? playerInt64(key, defaultValue)
+                                    : mNodes.getInt64(owner, plain(key), defaultValue);
 }
 
 int64_t QxPlayer::playerInt64(uint32_t key, int64_t defaultValue) {
@@ -305,6 +289,8 @@ int64_t QxPlayer::playerInt64(uint32_t key, int64_t defaultValue) {
             const int64_t bytes = mNodes.getInt64(node::kFormater, id);
             return bytes != 0 ? bytes : mNetwork.downloadedBytes();
         }
+        case key::kFirstVideoPacketReadTime:
+        case key::kFirstAudioPacketReadTime:
         case key::kFirstVideoPacketTime:
         case key::kFirstAudioPacketTime:
         case key::kCachedVideoMs:
@@ -317,9 +303,6 @@ int64_t QxPlayer::playerInt64(uint32_t key, int64_t defaultValue) {
             return mNodes.getInt64(node::kVideoDecoder, id);
         case key::kFirstAudioDecodedTime:
             return mNodes.getInt64(node::kAudioDecoder, id);
-        case key::kFirstKeyFrameTime:
-            return mNodes.getInt64(keyStream(key) == kAudio ? node::kFormater : node::kVideoDecoder,
-                                   plain(key), defaultValue);
         case option::kDownloadMarkTime:
             return mNetwork.lastDownloadTime();
         default:
@@ -330,14 +313,8 @@ int64_t QxPlayer::playerInt64(uint32_t key, int64_t defaultValue) {
 int QxPlayer::setInt64Value(uint32_t key, int64_t value) {
     if (mPanel->setInt64Value(key, value) == 0 || mNetwork.setTrackTime(key, value)) return 0;
     const uint32_t id = keyId(key);
-    if (id == key::kVideoHistory || id == key::kAudioHistory) {
-        mPanel->editText(id, [value](std::string& history) { appendToHistory(history, value); });
-        return 0;
-    }
-    if (route::ofInt64Query(id) != route::kStored) return -1;
-    mPanel->setInt64Field(id, id == key::kAudioCachedCount || id == key::kVideoCachedCount
-                                  ? static_cast<int32_t>(value)
-                                  : value);
+    if (id != key::kVideoHistory && id != key::kAudioHistory) return -1;
+    mPanel->editText(id, [value](std::string& history) { appendToHistory(history, value); });
     return 0;
 }
 
@@ -361,9 +338,6 @@ int QxPlayer::setPlayerFloat(uint32_t key, float value) {
         case key::kSpeed:
         case key::kCatchUpPlaySpeed:
             return setPlaySpeed(key, value);
-        case key::kHostFloat1:
-        case key::kHostFloat2:
-            return keepAndPass(route::kNowhere);
         case option::kAudioLoudnessStrategy3ShorttermLoudness:
         case option::kAudioLoudnessStrategy3MomentaryLoudness:
         case option::kAudioLoudnessStrategy3WindowLoudness:
@@ -399,20 +373,24 @@ int QxPlayer::setPlayerBytes(uint32_t key, std::string_view bytes) {
             return setAddtionSubtitleInfo(bytes);
         case key::kMediaId:
             return setMediaId(bytes);
-        case option::kPrivCodecName: {  // a digit that picks one of two names, a separator, the name; the
-                                        // first one given stays
-            if (bytes.size() < 2 || (bytes[0] != '0' && bytes[0] != '1') ||
-                bytes.size() - 2 > kMaxCodecNameBytes)
-                return -1;
-            mPanel->editText(bytes[0] == '0' ? key::kPrivateCodecName : key::kPrivateCodecName2,
-                             [&](std::string& name) {
-                                 if (name.empty()) name = bytes.substr(2);
-                             });
-            return 0;
-        }
+        case option::kPrivCodecName:
+            return setPrivateCodecName(bytes);
         default:
             return -1;
     }
+}
+
+// A digit that picks one of two names, a separator, and the name. The first one given stays.
+int QxPlayer::setPrivateCodecName(std::string_view text) {
+    constexpr size_t kPrefixBytes = 2;
+    if (text.size() < kPrefixBytes || (text[0] != '0' && text[0] != '1')) return -1;
+    const std::string_view given = text.substr(kPrefixBytes);
+    if (given.size() > kMaxCodecNameBytes) return -1;
+    mPanel->editText(text[0] == '0' ? key::kPrivateCodecName : key::kPrivateCodecName2,
+                     [&](std::string& name) {
+                         if (name.empty()) name = given;
+                     });
+    return 0;
 }
 
 int QxPlayer::getFloatValue(uint32_t key, void* out, size_t size) {
@@ -434,10 +412,6 @@ int QxPlayer::getFloatValue(uint32_t key, void* out, size_t size) {
         case key::kContainerFps:
             value = ask(node::kVideoOutlet, 0);
             break;
-        case key::kHostFloat1:
-        case key::kHostFloat2:
-            value = mPanel->floatField(id);
-            break;
         case key::kNetworkSpeed:
         case key::kNetworkSpeedMean:
         case key::kNetworkSpeedDeviation:
@@ -454,7 +428,7 @@ int QxPlayer::getFloatValue(uint32_t key, void* out, size_t size) {
 void* QxPlayer::getPtrValue(uint32_t key) {
     if (void* value = mPanel->getPtrValue(key)) return value;
     if (keyId(key) == key::kExternalProtocolName) return const_cast<char*>(kExternalProtocolName);
-    if (keyId(key) == key::kSeekTimingText) return lastingText(seekTimingText());
+    if (keyId(key) == key::kSeekTimingText) return lendText(seekTimingText());
     const Strong<AVNode> node = mNodes.find(route::ofPointerQuery(key));
     return node ? node->getPtrValue(plain(key) | kKeyLocalOnly) : nullptr;
 }

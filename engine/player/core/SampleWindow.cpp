@@ -11,6 +11,8 @@ namespace com::zq::qxm::player {
 namespace {
 
 constexpr int64_t kFreshMs = 5000;
+constexpr size_t kFewestForQuartiles = 3;
+constexpr double kOutlierReach = 1.5;  // interquartile ranges
 
 double meanOf(const std::vector<double>& values) {
     if (values.empty()) return SampleWindow::kUnknown;
@@ -78,14 +80,14 @@ double SampleWindow::filteredDeviation(int64_t nowMs) const {
 
 std::vector<double> SampleWindow::filterOutliers(std::vector<double> values) {
     std::erase_if(values, [](double value) { return std::isnan(value); });
-    if (values.size() < 3) return {};
+    if (values.size() < kFewestForQuartiles) return {};
     std::vector<double> sorted = values;
     std::ranges::sort(sorted);
     // The quartiles are the medians of the two halves; a middle value belongs to neither.
     const size_t half = sorted.size() / 2;
     const double first = medianOf(sorted.data(), half);
     const double third = medianOf(sorted.data() + sorted.size() - half, half);
-    const double reach = 1.5 * (third - first);
+    const double reach = kOutlierReach * (third - first);
     std::erase_if(values, [=](double value) { return value < first - reach || value > third + reach; });
     return values;
 }

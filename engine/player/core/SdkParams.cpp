@@ -20,7 +20,7 @@ constexpr Accepted kFlag{0, 1};
 constexpr Accepted kObject{.isObject = true};
 constexpr Accepted atLeast(int32_t least) { return {least, INT32_MAX}; }
 
-// The member's name is the name of its option.
+// The member's name is the name of its option: most are only kept, for transports that this engine lacks.
 struct Member {
     const char* name;
     uint32_t option;
@@ -29,7 +29,7 @@ struct Member {
 
 // clang-format off
 constexpr Member kQuicMembers[] = {
-    {"EnableCertVerify", 25211, kFlag},
+    {"EnableCertVerify", option::kEnableCertVerify, kFlag},
     {"EnableMTUDiscovery", 25213, kFlag},
     {"InitMTU", 25212, {1, 1450}},
     {"InitRtt", 25214, atLeast(1)},
@@ -42,7 +42,7 @@ constexpr Member kQuicMembers[] = {
     {"FixWillingAndAbleToWrite", 25223, kFlag},
     {"FixProcessTimer", 25224, kFlag},
     {"FixStreamFinAndRst", 25228, kFlag},
-    {"QuicVersion", 25227, atLeast(39)},
+    {"QuicVersion", option::kQuicVersion, atLeast(39)},
     {"QuicReadBlockTimeout", 25225, atLeast(1)},
     {"QuicReadBlockMode", 25226, kFlag},
     {"ForceDecodeSwitch", 25047, kFlag},
@@ -52,7 +52,7 @@ constexpr Member kQuicMembers[] = {
     {"QuicSessionReceiveWindow", 25230, atLeast(16384)},
     {"QuicStreamReceiveWindow", 25231, atLeast(16384)},
     {"MinReceivedBeforeAckDecimation", 25220, atLeast(1)},
-    {"QuicFifoRecvBufferLen", 674, atLeast(32768)},
+    {"QuicFifoRecvBufferLen", key::kQuicReceiveBuffer, atLeast(32768)},
     {"QuicFifoSendBufferLen", 675, atLeast(131072)},
     {"QuicMsgInfoUpload", 676, kFlag},
     {"KestrFrameLost", 677, {0, 2}},
@@ -193,7 +193,11 @@ void applyNumber(AVValue& player, AVInteractionPanel& panel, const Member& membe
     if (whole < member.accepted.least || whole > member.accepted.most) return;
     const auto number = static_cast<int32_t>(whole);
     const bool inConfig = isPlayerConfigKey(member.option);
-    inConfig ? panel.config().setIntValue(member.option, number) : player.setIntValue(member.option, number);
+    if (inConfig) {
+        panel.config().setIntValue(member.option, number);
+    } else {
+        player.setIntValue(member.option, number);
+    }
     AV_LOG(2, &player, "QxPlayer::parseSDKParams %s%s:%d", inConfig ? "new " : "", member.name, number);
 }
 
@@ -209,8 +213,11 @@ int parseSDKParams(AVValue& player, AVInteractionPanel& panel, uint32_t type, st
     if (!members.empty() && !root.isObject()) return -1;
     for (const Member& member : members) {
         const Json::Value& value = root[member.name];
-        member.accepted.isObject ? applyObject(panel, member, value)
-                                 : applyNumber(player, panel, member, value);
+        if (member.accepted.isObject) {
+            applyObject(panel, member, value);
+        } else {
+            applyNumber(player, panel, member, value);
+        }
     }
     return 0;
 }

@@ -5,12 +5,8 @@
 
 namespace com::zq::qxm::player::route {
 
-// A route is the id of a node, or one of these.
-enum : int32_t {
-    kNowhere = 0,
-    kStored = -1,           // a field of the panel that only the player reads and writes
-    kDecoderOfStream = -2,  // by the key's stream
-};
+// A route is the id of a node, or this.
+constexpr int32_t kNowhere = 0;
 
 int32_t ofIntQuery(uint32_t key);
 int32_t ofInt64Query(uint32_t key);

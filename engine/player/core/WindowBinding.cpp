@@ -42,7 +42,11 @@ void WindowBinding::letGoOfAllBut(const AVWindow::Ref& kept) {
     for (const AVWindow::Ref& member : mSet->members()) {
         if (isSame(member, kept)) continue;
         mSet->remove(member->getWid());
-        kept ? member->signalConsumer(mPlayerId) : member->removeConsumer(0);
+        if (kept) {
+            member->signalConsumer(mPlayerId);
+        } else {
+            member->removeConsumer(0);
+        }
     }
 }
 

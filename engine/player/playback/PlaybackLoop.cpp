@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "engine/player/AVBasePlayer.h"
+#include "engine/player/TextValues.h"
 
 namespace com::zq::qxm::player {
 
@@ -79,7 +80,7 @@ bool PlaybackLoop::setupBeforePlaying() {
     if (!mVideo.isActive() || (!showsVideo() && mNode.panelInt(option::kRadioModeReadsAudioOnly) != 0)) {
         mNode.panel().setIntValue(key::kAudioOnly, 1);
     }
-    mNowMs = av_gettime_ms();
+    mNowMs = mStartMs = av_gettime_ms();
     beginPreRender();
     if (entersBufferingDirectly(mNode)) {
         mBuffering.prepareBuffering(BufferingControl::Cause::kStartOfPlayback, kAudio, mNowMs);
@@ -162,7 +163,16 @@ bool PlaybackLoop::repeatsLastPlayback(StreamLane& lane, AVBuffer& frame) {
     int64_t dts = frame.getInt64Value(key::kDts, -1);
     if (dts < 0) dts = frame.getInt64Value(key::kPts, 0);
     mayRepeat = lastDts >= 0 && windowMs > 0 && dts <= lastDts && dts >= lastDts - windowMs;
+    if (lane.stream() == kAudio) countRepeatedSound(dts, mayRepeat);
     return mayRepeat;
+}
+
+// From the first frame that is dropped to the first that isn't.
+void PlaybackLoop::countRepeatedSound(int64_t dts, bool isDropped) {
+    if (isDropped && !mFirstRepeat) mFirstRepeat = {dts, mNowMs};
+    if (isDropped || !mFirstRepeat) return;
+    mNode.panel().setInt64Value(key::kDroppedStartAudioMs, dts - mFirstRepeat->dts);
+    mNode.panel().setInt64Value(key::kDroppedStartAudioCostMs, mNowMs - mFirstRepeat->droppedAtMs);
 }
 
 // The audio outlet plays what it gets and takes the clock along. Sound that begins late, or goes on after a
@@ -200,6 +210,7 @@ void PlaybackLoop::checkPreRender() {
         mPlayInfo.preRender->check(levels(), mVideo.lastPts().has_value(), shown, mNowMs);
     if (result == MotionResult::kTimedOut) return mBuffering.processBufferingTimeoutFailure();
     if (result == MotionResult::kWait) return wakeWithin(kCachePollMs);
+    if (mNode.mStartBufferMs < 0) mNode.mStartBufferMs = static_cast<int32_t>(mNowMs - mStartMs);
     if (mNode.isPreRenderOnly()) return;
 
     mPlayInfo.preRender.reset();
@@ -304,9 +315,7 @@ void PlaybackLoop::checkSkipEnd() {
     mPlayInfo.lastCatchUpMs = mNowMs;
     mSleepMs = 0;
 
-    auto* payload = new AVBuffer;
-    payload->assign(reinterpret_cast<const uint8_t*>(report.data()), static_cast<int32_t>(report.size()), 1);
-    mNode.notify(notice::kFramesSkipped, 0, payload);
+    mNode.notify(notice::kFramesSkipped, 0, makeTextBuffer(report));
     mBuffering.notifyEnd();
 }
 

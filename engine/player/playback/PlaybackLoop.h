@@ -25,6 +25,7 @@ private:
     void pump(StreamLane& lane);
     SkipManager::Verdict judge(StreamLane& lane, AVBuffer& frame);
     bool repeatsLastPlayback(StreamLane& lane, AVBuffer& frame);
+    void countRepeatedSound(int64_t dts, bool isDropped);
     bool isSoundEarly(int64_t pts);
     void onFramePassed(StreamLane& lane);
 
@@ -51,11 +52,15 @@ private:
     StallCounter mStallCounters[2];
     const bool mCountStalls;
 
-    int64_t mNowMs = 0;
+    int64_t mStartMs = 0, mNowMs = 0;
     int64_t mSleepMs = 0;  // after this pass
     float mCatchUpSpeed = 1;
     int64_t mLastPositionReportMs = 0;
     bool mMayRepeat[2] = {true, true};
+    struct Repeat {
+        int64_t dts, droppedAtMs;
+    };
+    std::optional<Repeat> mFirstRepeat;  // of the sound
 
     // From the start or a seek to the next seek.
     struct AVPlayInfo {
