@@ -5,6 +5,7 @@
 #include <orvane/core/base/TesselHandler.h>
 #include <orvane/core/base/TesselLog.h>
 #include <orvane/core/json/TesselJSON.h>
+#include <orvane/module/net/TesselNodeOptimize.h>
 
 #include <atomic>
 #include <chrono>
@@ -91,6 +92,11 @@ int main(int, char** arguments) {
     const std::string url =
         document.getJSONObject("data").getJSONObject("hd").getJSONObject("main").getString("flv");
     passed &= check(url == "http://host/live.flv", "reading JSON");
+
+    using tesselplayer::module::NetFamily;
+    using tesselplayer::module::TesselNodeOptimize;
+    const auto node = TesselNodeOptimize::getInstance().getOptimizeIp("unknown.test", NetFamily::IPV4);
+    passed &= check(node.toString().find("ip=''") != std::string::npos, "asking the node optimizer");
 
     const OrvaneConfiguration configuration("key");
     passed &= check(std::string(configuration.toString()).find("projectKey:key") != std::string::npos,

@@ -28,7 +28,8 @@ std::vector<base::TesselInetAddress> resolveWithSystem(const std::string& host) 
 }  // namespace
 
 TesselLocalDNSHelp& TesselLocalDNSHelp::getInstance() {
-    static auto& instance = *new TesselLocalDNSHelp({resolveWithSystem, base::TesselTime::nowMs});
+    static auto& instance =
+        *new TesselLocalDNSHelp({resolveWithSystem, base::TesselTime::nowMs, kUpdateEveryMs});
     return instance;
 }
 
@@ -140,7 +141,7 @@ void TesselLocalDNSHelp::scheduleUpdate(const std::string& host) {
     const auto what = static_cast<int32_t>(base::TesselUtils::hashString(host) & INT32_MAX);
     mHandler->removeMessages(what);
     mHandler->postMessageDelayed(mHandler->obtainMessage(what, 0, 0, std::make_shared<std::string>(host)),
-                                 kUpdateEveryMs);
+                                 mSystem.updateEveryMs);
 }
 
 void TesselLocalDNSHelp::handleMessage(const base::TesselMessage& message) {

@@ -12,10 +12,9 @@
 
 #include "core/base/TesselHandler.h"
 #include "core/base/TesselInetAddress.h"
+#include "module/net/NetFamily.h"
 
 namespace tesselplayer::module {
-
-enum class NetFamily : int32_t { IPV4, IPV6, OTHER };
 
 // Any thread. An answer is good for ten minutes; asking for an older one has it renewed.
 class TesselLocalDNSHelp final : private base::TesselHandler::Callback {
@@ -28,6 +27,7 @@ public:
     struct System {
         std::function<std::vector<base::TesselInetAddress>(const std::string& host)> resolve;
         std::function<int64_t()> nowMs;
+        int64_t updateEveryMs;  // of real time, between automatic renewals
     };
     explicit TesselLocalDNSHelp(System system);
     ~TesselLocalDNSHelp() override;

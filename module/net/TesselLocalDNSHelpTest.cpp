@@ -5,6 +5,7 @@
 #include <atomic>
 #include <future>
 #include <semaphore>
+#include <thread>
 
 namespace tesselplayer::module {
 namespace {
@@ -32,8 +33,8 @@ protected:
     std::vector<std::string> mIps;
     std::counting_semaphore<> mAnswered{0};
     std::atomic<int64_t> mNowMs = 0;
-    TesselLocalDNSHelp mDns{
-        {[this](const std::string& host) { return resolve(host); }, [this] { return mNowMs.load(); }}};
+    TesselLocalDNSHelp mDns{{[this](const std::string& host) { return resolve(host); },
+                             [this] { return mNowMs.load(); }, INT32_MAX}};
 };
 
 TEST_F(LocalDNS, WaitsOnlyForAResolutionThatIsUnderWay) {
@@ -67,6 +68,33 @@ TEST_F(LocalDNS, KeepsRenewingAnOldAnswerAfterAFailure) {
     EXPECT_EQ(mDns.get("a", IPV4, kForever), "192.0.2.1");
     answer({"192.0.2.9"});
     EXPECT_EQ(mDns.get("a", IPV4, kForever), "192.0.2.9");
+}
+
+TEST(LocalDNSRenewal, GoesOnUntilNobodyHasAskedForHalfAnHour) {
+    std::atomic<int64_t> nowMs = 0;
+    std::atomic<int> unusedCount = 0;
+    std::atomic<int> usedCount = 0;
+    const auto resolve = [&](const std::string& host) {
+        ++(host == "used" ? usedCount : unusedCount);
+        return std::vector<base::TesselInetAddress>{{host, "192.0.2.1"}};
+    };
+    const auto awaitRenewals = [](const std::atomic<int>& count) {
+        for (const int target = count + 3; count < target;) std::this_thread::yield();
+    };
+    TesselLocalDNSHelp dns({resolve, [&] { return nowMs.load(); }, 1});
+    dns.getIp("unused", true);
+    dns.preResolve("used", true);
+    awaitRenewals(usedCount);
+
+    nowMs = 1800000;
+    awaitRenewals(unusedCount);
+    EXPECT_EQ(dns.get("used", IPV4, kForever), "192.0.2.1");
+
+    nowMs = 1800001;
+    awaitRenewals(usedCount);  // a renewal of the other that was under way is over
+    const int lastCount = unusedCount;
+    awaitRenewals(usedCount);
+    EXPECT_EQ(unusedCount, lastCount);
 }
 
 }  // namespace

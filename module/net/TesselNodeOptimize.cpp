@@ -1,17 +1,24 @@
 #include "module/net/TesselNodeOptimize.h"
 
 #include <algorithm>
+#include <map>
+#include <memory>
+#include <mutex>
 #include <random>
+#include <vector>
 
 #include "core/base/TesselAnalyticsIds.h"
 #include "core/base/TesselCppLooper.h"
 #include "core/base/TesselDeviceInfo.h"
+#include "core/base/TesselHandler.h"
 #include "core/base/TesselLogLine.h"
+#include "core/base/TesselNetwork.h"
 #include "core/base/TesselRandomEngine.h"
 #include "core/base/TesselScopeTimer.h"
 #include "core/base/TesselURL.h"
 #include "core/base/TesselUtils.h"
 #include "core/json/TesselJSON.h"
+#include "module/net/TesselLocalDNSHelp.h"
 
 namespace tesselplayer::module {
 
@@ -23,8 +30,11 @@ using NodeInfo = TesselNodeOptimize::NodeInfo;
 
 constexpr int32_t kCycleMessage = 1;
 constexpr int32_t kMaxErrorCount = 4;
+constexpr int32_t kDefaultIntervalMs = 300000;
 
 const char* boolText(bool value) { return value ? "true" : "false"; }
+
+bool isIpFamily(NetFamily family) { return family == NetFamily::IPV4 || family == NetFamily::IPV6; }
 
 TesselJSONObject enabledSection() { return TesselJSONObject().put("Enabled", true); }
 
@@ -61,8 +71,8 @@ std::vector<NodeInfo> parseNodeInfo(const void* logId, const TesselJSONObject& l
         const TesselJSONObject node = nodes.optJSONObject(i);
         if (node.empty()) continue;
         const std::string ip = base::TesselUtils::removeSpaces(node.optString("IP", ""));
-        const int32_t type = node.optInt("ProtocolType", 0);
-        const NetFamily family = type == 0 ? NetFamily::IPV4 : type == 1 ? NetFamily::IPV6 : NetFamily::OTHER;
+        const auto named = static_cast<NetFamily>(node.optInt("ProtocolType", 0));
+        const NetFamily family = isIpFamily(named) ? named : NetFamily::OTHER;
         if (ip.empty())
             TESSEL_LOGW(logId, "ip is empty");
         else if (!base::TesselUtils::isIP(ip))  // it becomes the host of an address
@@ -82,36 +92,77 @@ const NodeInfo* findNode(const std::map<std::string, std::vector<NodeInfo>>& cac
     return node == nodes->second.end() ? nullptr : &*node;
 }
 
-}  // namespace
+class Service final : public TesselNodeOptimize,
+                      public TesselNetwork::Callback,
+                      private base::TesselHandler::Callback,
+                      private orvane::OrvaneNetworkClient::Callback {
+public:
+    void setService(const std::string& host, const std::string& appId) override;
+    void setInterval(int32_t intervalMs) override;
+    void setOnlyHotDomains(bool onlyHotDomains) override;
+    bool start(orvane::OrvaneNetworkClient* networkClient) override;
+    void stop() override;
+    NodeInfo getOptimizeIp(const std::string& domain, NetFamily family) override;
 
-std::string NodeInfo::toString() const {
-    return "{ip='" + ip + "', domainParseType=" + std::to_string(domainParseType) +
-           ", family=" + std::to_string(static_cast<int32_t>(family)) + ", result=" + std::to_string(result) +
-           "}";
-}
+private:
+    using Nodes = std::map<std::string, std::vector<NodeInfo>>;  // by domain
 
-TesselNodeOptimize& TesselNodeOptimize::getInstance() {
-    static auto& instance = *new TesselNodeOptimize;
-    return instance;
-}
+    // Travels with a request as its user data.
+    struct Request {
+        bool isHttpDns;
+        uint64_t run;
+    };
 
-void TesselNodeOptimize::setService(const std::string& host, const std::string& appId) {
+    void handleMessage(const base::TesselMessage& message) override;  // one cycle
+    void onNetworkAvailable(TesselNetwork*) override;
+    void onNetLost(TesselNetwork*) override;
+    void onNetUnavailable(TesselNetwork* network) override { onNetLost(network); }
+    void onNetworkClientSuccess(int32_t status, const char* headers, const char* body,
+                                void* userData) override;
+    void onNetworkClientError(int32_t status, const char* message, void* userData) override;
+
+    void scheduleCycle_l(int64_t delayMs);
+    void requestHttpDns(uint64_t run, bool onlyHotDomains);
+    void send(const Request& request, const std::string& body);
+    void parseHttpDnsResponse(uint64_t run, const std::string& response);
+    void parseOptimizeResponse(uint64_t run, const std::string& response);
+    bool isCurrent_l(uint64_t run) const { return mNetworkClient && run == mRun; }
+
+    const TesselNetwork::CallbackList::Binder mNetworkBinder =
+        std::make_shared<base::TesselCallbackBinder<TesselNetwork::Callback>>(
+            static_cast<TesselNetwork::Callback*>(this));
+
+    std::mutex mMutex;  // guards the members below; never held across a request or a name resolution
+    std::shared_ptr<base::TesselLooper> mLooper;  // this and the handler exist from the first start on
+    std::shared_ptr<base::TesselHandler> mHandler;
+    std::shared_ptr<orvane::OrvaneNetworkClient> mNetworkClient;  // null while stopped
+    uint64_t mRun = 0;                                            // counts the starts
+    std::string mServiceHost;
+    std::string mAppId;
+    int32_t mIntervalMs = kDefaultIntervalMs;
+    bool mOnlyHotDomains = false;
+    int32_t mErrorCount = 0;
+    Nodes mHttpDnsCache;
+    std::map<int32_t, Nodes> mOptimizeCache;  // by network type
+};
+
+void Service::setService(const std::string& host, const std::string& appId) {
     std::lock_guard lock(mMutex);
     mServiceHost = host;
     mAppId = appId;
 }
 
-void TesselNodeOptimize::setInterval(int32_t intervalMs) {
+void Service::setInterval(int32_t intervalMs) {
     std::lock_guard lock(mMutex);
     mIntervalMs = intervalMs;
 }
 
-void TesselNodeOptimize::setOnlyHotDomains(bool onlyHotDomains) {
+void Service::setOnlyHotDomains(bool onlyHotDomains) {
     std::lock_guard lock(mMutex);
     mOnlyHotDomains = onlyHotDomains;
 }
 
-bool TesselNodeOptimize::start(orvane::OrvaneNetworkClient* networkClient) {
+bool Service::start(orvane::OrvaneNetworkClient* networkClient) {
     if (!networkClient) {
         TESSEL_LOGW(this, "network client is null");
         return false;
@@ -134,7 +185,7 @@ bool TesselNodeOptimize::start(orvane::OrvaneNetworkClient* networkClient) {
     return true;
 }
 
-void TesselNodeOptimize::stop() {
+void Service::stop() {
     std::shared_ptr<orvane::OrvaneNetworkClient> client;  // goes after the lock: its destructor may call back
     std::lock_guard lock(mMutex);
     if (!mNetworkClient) return;
@@ -143,22 +194,22 @@ void TesselNodeOptimize::stop() {
     mHandler->post([this] { TesselNetwork::getInstance()->removeCallback(mNetworkBinder); });
 }
 
-void TesselNodeOptimize::onNetworkAvailable(TesselNetwork*) {
+void Service::onNetworkAvailable(TesselNetwork*) {
     std::lock_guard lock(mMutex);
     if (mNetworkClient) scheduleCycle_l(0);
 }
 
-void TesselNodeOptimize::onNetLost(TesselNetwork*) {
+void Service::onNetLost(TesselNetwork*) {
     std::lock_guard lock(mMutex);
     if (mNetworkClient) mHandler->removeMessages(kCycleMessage);
 }
 
-void TesselNodeOptimize::scheduleCycle_l(int64_t delayMs) {
+void Service::scheduleCycle_l(int64_t delayMs) {
     mHandler->removeMessages(kCycleMessage);
     mHandler->postEmptyMessageDelayed(kCycleMessage, delayMs);
 }
 
-void TesselNodeOptimize::handleMessage(const base::TesselMessage&) {
+void Service::handleMessage(const base::TesselMessage&) {
     std::unique_lock lock(mMutex);
     const uint64_t run = mRun;
     const bool onlyHotDomains = mOnlyHotDomains;
@@ -168,11 +219,11 @@ void TesselNodeOptimize::handleMessage(const base::TesselMessage&) {
     if (!isCurrent_l(run)) return;
     if (mErrorCount > kMaxErrorCount)
         TESSEL_LOGW(this, "request error count is %d, stop request", mErrorCount);
-    else
+    else if (!mHandler->hasMessages(kCycleMessage))  // else the network came back meanwhile
         scheduleCycle_l(mIntervalMs);
 }
 
-void TesselNodeOptimize::requestHttpDns(uint64_t run, bool onlyHotDomains) {
+void Service::requestHttpDns(uint64_t run, bool onlyHotDomains) {
     const TesselScopeTimer timer(TesselScopeTimer::Unit::Ms, TESSEL_LOG_INFO(this));
     TesselJSONObject body = makeBody();
     body.put("QueryUIDFeatureRequest", enabledSection());
@@ -181,7 +232,7 @@ void TesselNodeOptimize::requestHttpDns(uint64_t run, bool onlyHotDomains) {
     send({.isHttpDns = true, .run = run}, body.toString(4));
 }
 
-void TesselNodeOptimize::send(const Request& request, const std::string& body) {
+void Service::send(const Request& request, const std::string& body) {
     std::unique_lock lock(mMutex);
     if (!isCurrent_l(request.run)) return;
     const auto client = mNetworkClient;
@@ -195,7 +246,7 @@ void TesselNodeOptimize::send(const Request& request, const std::string& body) {
     client->doPost(makeRequestUrl(host, appId).c_str(), nullptr, body.c_str(), this, new Request(request));
 }
 
-void TesselNodeOptimize::onNetworkClientSuccess(int32_t, const char*, const char* body, void* userData) {
+void Service::onNetworkClientSuccess(int32_t, const char*, const char* body, void* userData) {
     const std::unique_ptr<Request> request(static_cast<Request*>(userData));
     const auto parse = [this, request = *request, response = std::string(body ? body : "")] {
         if (request.isHttpDns)
@@ -210,7 +261,7 @@ void TesselNodeOptimize::onNetworkClientSuccess(int32_t, const char*, const char
         mHandler->post(parse);
 }
 
-void TesselNodeOptimize::onNetworkClientError(int32_t status, const char* message, void* userData) {
+void Service::onNetworkClientError(int32_t status, const char* message, void* userData) {
     const std::unique_ptr<Request> request(static_cast<Request*>(userData));
     TESSEL_LOGE(this, "'%s' onNetworkClientError errorCode %d, errorMsg %s",
                 request->isHttpDns ? "http" : "optimize", status, message ? message : "");
@@ -218,7 +269,7 @@ void TesselNodeOptimize::onNetworkClientError(int32_t status, const char* messag
     if (isCurrent_l(request->run)) ++mErrorCount;
 }
 
-void TesselNodeOptimize::parseHttpDnsResponse(uint64_t run, const std::string& response) {
+void Service::parseHttpDnsResponse(uint64_t run, const std::string& response) {
     const TesselScopeTimer timer(TesselScopeTimer::Unit::Ms, TESSEL_LOG_INFO(this));
     const TesselJSONObject lists = parseNodeLists(this, response);
     std::unique_lock lock(mMutex);
@@ -250,7 +301,7 @@ void TesselNodeOptimize::parseHttpDnsResponse(uint64_t run, const std::string& r
     send({.isHttpDns = false, .run = run}, body.toString(4));
 }
 
-void TesselNodeOptimize::parseOptimizeResponse(uint64_t run, const std::string& response) {
+void Service::parseOptimizeResponse(uint64_t run, const std::string& response) {
     const TesselScopeTimer timer(TesselScopeTimer::Unit::Ms, TESSEL_LOG_INFO(this));
     const TesselJSONObject lists = parseNodeLists(this, response);
     const int32_t networkType = TesselNetwork::getInstance()->getNetworkType();
@@ -261,15 +312,14 @@ void TesselNodeOptimize::parseOptimizeResponse(uint64_t run, const std::string& 
     }
 }
 
-NodeInfo TesselNodeOptimize::getOptimizeIp(const std::string& domain, NetFamily family) {
+NodeInfo Service::getOptimizeIp(const std::string& domain, NetFamily family) {
     const auto refuse = [this](NodeInfo::Result result, const char* reason) {
         TESSEL_LOGW(this, "%s", reason);
         return NodeInfo{.ip = {}, .result = result};
     };
     const int32_t networkType = TesselNetwork::getInstance()->getNetworkType();
     if (domain.empty()) return refuse(NodeInfo::kEmptyDomain, "domain is empty");
-    if (family != NetFamily::IPV4 && family != NetFamily::IPV6)
-        return refuse(NodeInfo::kBadFamily, "family is invalid");
+    if (!isIpFamily(family)) return refuse(NodeInfo::kBadFamily, "family is invalid");
     if (networkType == TesselNetwork::None) return refuse(NodeInfo::kNoNetwork, "network type is none");
 
     NodeInfo info{.ip = {}, .family = family, .result = NodeInfo::kNotFound};
@@ -277,7 +327,8 @@ NodeInfo TesselNodeOptimize::getOptimizeIp(const std::string& domain, NetFamily 
     const bool isRunning = mNetworkClient != nullptr;
     if (isRunning) {
         const NodeInfo* node = findNode(mOptimizeCache[networkType], domain, family);
-        if (node || (node = findNode(mHttpDnsCache, domain, family))) info = *node;
+        if (!node) node = findNode(mHttpDnsCache, domain, family);
+        if (node) info = *node;
     }
     lock.unlock();
     TESSEL_LOGD(this, "getOptimizeIp domain: %s, family: %s, mIsRunning: %s", domain.c_str(),
@@ -291,6 +342,19 @@ NodeInfo TesselNodeOptimize::getOptimizeIp(const std::string& domain, NetFamily 
     }
     TESSEL_LOGI(this, "getOptimizeIp %s IP %s", source, info.toString().c_str());
     return info;
+}
+
+}  // namespace
+
+std::string NodeInfo::toString() const {
+    return "{ip='" + ip + "', domainParseType=" + std::to_string(domainParseType) +
+           ", family=" + std::to_string(static_cast<int32_t>(family)) + ", result=" + std::to_string(result) +
+           "}";
+}
+
+TesselNodeOptimize& TesselNodeOptimize::getInstance() {
+    static auto& instance = *new Service;
+    return instance;
 }
 
 }  // namespace tesselplayer::module

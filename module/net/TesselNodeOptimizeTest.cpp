@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "core/base/TesselLogCapture.h"
+#include "core/base/TesselNetwork.h"
 #include "core/json/TesselJSON.h"
 #include "module/net/TestNetworkClient.h"
 
@@ -70,6 +71,15 @@ TEST_F(NodeOptimize, EndsAfterFiveFailures) {
     const auto journal = start(new TestNetworkClient(""));
     awaitLine("request error count is 5, stop request");
     EXPECT_EQ(journal->await(5).size(), 5u);
+}
+
+TEST_F(NodeOptimize, AsksAtOnceWhenTheNetworkIsBack) {
+    auto& listener = dynamic_cast<TesselNetwork::Callback&>(mService);
+    const auto journal = start(new TestNetworkClient("{}"));
+    journal->await(1);
+    listener.onNetLost(TesselNetwork::getInstance());
+    listener.onNetworkAvailable(TesselNetwork::getInstance());
+    EXPECT_THAT(journal->await(2)[1].body, testing::HasSubstr("GetDomainInfosRequest"));
 }
 
 TEST_F(NodeOptimize, SendsNothingWithoutAService) {
