@@ -15,6 +15,7 @@ using base::TesselJSONObject;
 using Params = StreamDataResolutionLevelSDKParam;
 
 constexpr int32_t kModelBalanceEffect = 8;
+constexpr int32_t kModelIsReady = 1;  // the "status" of the host's answer
 
 // The numbers that IAppInfoFetcher::fetchInfo takes.
 enum ModelKind : int32_t { kLiveBalance = 1, kAudioMetric };
@@ -27,7 +28,7 @@ std::string fetchModelPath(const TesselOptionWriter& writer, ModelKind kind,
         TESSEL_LOGW(writer.id, "[live_audio]configLumetCoreAudioEffect, %s %s", name, reason.c_str());
         return "";
     };
-    if (model.Enable != 1) return "";
+    if (!model.isValid() || model.Enable != 1) return "";
     if (model.ModelName.value().empty()) return fail("modelName is empty");
     const auto fetcher = writer.config.getAppInfoFetcher();
     if (!fetcher) return fail("appInfoFetcher is null");
@@ -38,8 +39,8 @@ std::string fetchModelPath(const TesselOptionWriter& writer, ModelKind kind,
     const TesselJSONObject info(text.get());
     if (info.empty()) return fail("fetchInfo is not json");
     if (!info.isInteger("status")) return fail("fetchInfo status is not integer");
-    if (info.getLong("status") != 1)
-        return fail("fetchInfo status error, status: " + info.getString("status"));
+    if (const int64_t status = info.getLong("status"); status != kModelIsReady)
+        return fail("fetchInfo status error, status: " + std::to_string(status));
     if (!info.isString("path")) return fail("fetchInfo path is not string");
     if (info.getString("path").empty()) return fail("fetchInfo path is empty");
     return info.getString("path");
@@ -66,9 +67,13 @@ void configLumetCoreAudioEffect(const TesselOptionWriter& writer) {
 void configCompressor(const TesselOptionWriter& writer) {
     const auto& stream = writer.sdk.audioEffectCompressor;
     const auto& remote = writer.remote;
-    if (writer.intProperty("SarnexKeySetGlobalEnableAudioVolumeBalance") != 1 ||
-        (stream.Enable != 1 && remote.mAudioEffectEnable.value != 1)) {
-        TESSEL_LOGD(writer.id, "[live_audio] audio effect compressor disabled");
+    const bool hostAllows = writer.intProperty("SarnexKeySetGlobalEnableAudioVolumeBalance") == 1;
+    const bool streamAsks = stream.Enable == 1;
+    const bool remoteAsks = remote.mAudioEffectEnable.value == 1;
+    if (!hostAllows || (!streamAsks && !remoteAsks)) {
+        if (!hostAllows) TESSEL_LOGD(writer.id, "[live_audio] audio effect compressor disabled");
+        if (!streamAsks) TESSEL_LOGD(writer.id, "[live_audio] sdk param audio effect compressor disabled");
+        if (!remoteAsks) TESSEL_LOGD(writer.id, "[live_audio] corvel audio effect compressor disabled");
         return;
     }
     const auto bundle = writer.bundle();
@@ -264,7 +269,8 @@ void configAudioDecoder(const TesselOptionWriter& writer) {
         {MEDIA_PLAYER_OPTION_AUDIO_DECODER_RENDERED_THRESH, sdk.AudioDecoderRenderedThresh, kIfSet},
     });
     const auto& tolerance = sdk.tolerantAudioDecodeError;
-    if (writer.write(MEDIA_PLAYER_OPTION_ENABLE_TOLERANT_AUDIO_DECODE_ERROR, tolerance.Enable, kIfOn))
+    if (tolerance.isValid() &&
+        writer.write(MEDIA_PLAYER_OPTION_ENABLE_TOLERANT_AUDIO_DECODE_ERROR, tolerance.Enable, kIfOn))
         writer.write({
             {MEDIA_PLAYER_OPTION_TOLERANT_AUDIO_DECODE_ERROR_COUNT, tolerance.Count},
             {MEDIA_PLAYER_OPTION_TOLERANT_AUDIO_DECODE_ERROR_TIME, tolerance.Time},

@@ -1,4 +1,6 @@
 // How the engine fetches the stream, and how it switches between bitrates.
+#include <array>
+
 #include "core/base/TesselLogLine.h"
 #include "module/config/TesselVexaHooks.h"
 #include "module/net/TesselFerrio.h"
@@ -20,7 +22,7 @@ std::string streamFormatName(TesselConfig& config) {
 
 void configSpeedEstimate(const TesselOptionWriter& writer) {
     const auto& speed = writer.sdk.flvTagBaseSpeed;
-    if (speed.Enable == 0) return;
+    if (!speed.isValid() || speed.Enable == 0) return;
     writer.write({
         {MEDIA_PLAYER_OPTION_ENABLE_FLV_TAG_BASED_SPEED, speed.Enable},
         {MEDIA_PLAYER_OPTION_ENABLE_FLV_AUDIO_TAG_FOR_SPEED, speed.EnableAudioTag, kIfOn},
@@ -29,6 +31,14 @@ void configSpeedEstimate(const TesselOptionWriter& writer) {
         {MEDIA_PLAYER_OPTION_BANDWIDTH_ESTIMATION_LOWER_BOUND_IN_BITS_PER_SECOND, speed.LowerBound, kIfSet},
         {MEDIA_PLAYER_OPTION_BANDWIDTH_ESTIMATION_WINDOW_LENGTH_IN_MILLISECONDS, speed.WindowLength, kIfSet},
     });
+}
+
+// Null for a network type that the settings have no name for.
+const auto* strategyOfCurrentNetwork(const TesselOptionWriter& writer) {
+    const auto& strategies = writer.sdk.netTypeStrategy;
+    const std::array byType = {&strategies.status0, &strategies.status1};
+    const int32_t type = TesselConfig::getNetworkType();
+    return type >= 0 && type < std::ssize(byType) ? byType[type] : nullptr;
 }
 
 bool listsStartupBitrateStrategy(const TesselOptionWriter& writer) {
@@ -44,7 +54,6 @@ void configStartupBitrate(const TesselOptionWriter& writer) {
     const auto bundle = writer.bundle();
     const int32_t wish = writer.sdk.ABROptimumStartupBiterateEnabled;
     const bool isByStrategy = wish == 0 && listsStartupBitrateStrategy(writer);
-    if (isByStrategy) bundle->play.abr.startupBitratePredict = std::to_string(1);
     if (wish != 1 && !isByStrategy) return;
 
     writer.write(MEDIA_PLAYER_OPTION_SET_LIVE_ABR_ENABLE_STARTUP_BITRATE, fromStream(1), kAlways,
@@ -100,12 +109,8 @@ void configNetTypeStrategy(const TesselOptionWriter& writer) {
                        writer.remote.mEnableClosePlayRetry.value == 1 ||
                        writer.intProperty("SarnexKeySetKernelOpenFailRetry") == 0;
 
-    const auto& strategies = writer.sdk.netTypeStrategy;
-    const int32_t networkType = TesselConfig::getNetworkType();
-    const auto* strategy = networkType == 0   ? &strategies.status0
-                           : networkType == 1 ? &strategies.status1
-                                              : nullptr;
-    if (strategy && strategy->Enable == 1) {
+    const auto* strategy = strategyOfCurrentNetwork(writer);
+    if (strategy && strategy->isValid() && strategy->Enable == 1) {
         if (strategy->ClosePlayerInternalRetryOpen == 1) closesRetry = true;
         if (const auto& timeoutMs = strategy->BufferingTimeout;
             timeoutMs.hasValue() && timeoutMs >= kMinBufferingTimeoutMs) {
@@ -172,11 +177,11 @@ void configAutoDegrade(const TesselOptionWriter& writer) {
     TesselConfig& config = writer.config;
     bool isEnabled = false;
     int32_t stallCount = kDefaultStallCount;
-    if (config.getFormat() == TesselFormat::FLV) {
+    const auto stream = config.getStreamInfo().getStreamInfo();
+    if (config.getFormat() == TesselFormat::FLV && writer.sdk.auto_.isValid()) {
         isEnabled = writer.sdk.auto_.Enable == 1;
         stallCount = writer.sdk.auto_.demotion.StallCount;
-    } else if (config.getFormat() == TesselFormat::BREVAN) {
-        const auto stream = config.getStreamInfo().getStreamInfo();
+    } else if (config.getFormat() == TesselFormat::BREVAN && stream->common.auto_.isValid()) {
         isEnabled = stream->common.auto_.isEnabled();
         stallCount = stream->common.auto_.demotion.stall_count;
     }

@@ -5,6 +5,9 @@
 //       {MEDIA_PLAYER_OPTION_HURRY_INTERVAL, adapt.HurryInterval, kIfPositive, &report.interval},
 //   });
 //
+// A line's settings are read over the stream's common ones. A group that the line gives as {} keeps the
+// common values but is no longer valid, which is how a line switches it off.
+//
 // Every write logs the option, its value and where that came from, so a log tells why a play ran as it did.
 #pragma once
 

@@ -31,13 +31,16 @@ std::string urlOf(const TesselConfig& config, TesselFormat format) {
     return config.getStreamInfo().getUrl(config.getResolution(), config.getLevel(), format);
 }
 
-TesselResolution safeGetResolution(const TesselStreamInfoWrapper& stream, TesselResolution wanted) {
+TesselResolution safeGetResolution(const TesselStreamInfoWrapper& stream, TesselResolution wanted,
+                                   int32_t logId) {
     const auto isThere = [&](TesselResolution resolution) {
         return stream.hasResolution(resolution, TesselLevel::NONE);
     };
     if (isThere(wanted)) return wanted;
     const auto best = std::ranges::find_if(kResolutionQualityOrder, isThere);
-    return best == kResolutionQualityOrder.end() ? TesselResolution::NONE : *best;
+    const TesselResolution found = best == kResolutionQualityOrder.end() ? TesselResolution::NONE : *best;
+    TESSEL_LOGD(logId, "safe get resolution: %s", resolutionToString(found));
+    return found;
 }
 
 TesselFormat wantedFormat(TesselConfig& config, int32_t logId) {
@@ -56,35 +59,45 @@ bool isFormatSupported(TesselConfig& config, TesselFormat format, int32_t logId)
         TESSEL_LOGW(logId, "get dravik url failed, resolution: %s, level: %s",
                     resolutionToString(config.getResolution()), levelToString(config.getLevel()));
     } else if (format == TesselFormat::VANTEL) {
-        // This engine can't play it in any case; the reports still learn what else would have stood in the
-        // way.
+        // The engine never plays it; the reports still learn what else would have stood in the way.
         if (const auto verdict = TesselTavroFilter::process(config); verdict != TesselTavroFilter::kAllowed)
             config.getLoggerService().getPropertyBundle()->play.rtc.fallbackType =
                 TesselTavroFilter::toFallbackType(verdict);
+    } else if (format != TesselFormat::BREVAN) {
+        TESSEL_LOGW(logId, "unsupport suggest format '%s'", formatToString(format));
     }
     TESSEL_LOGW(logId, "suggest format '%s' is not supported", formatToString(format));
     return false;
 }
 
-TesselProtocol chooseProtocol(const TesselConfig& config, const std::string& url) {
+TesselProtocol chooseProtocol(const TesselConfig& config, const std::string& url, int32_t logId) {
+    const TesselProtocol ofUrl =
+        TesselUtils::startsWith(url, "https", true) ? TesselProtocol::TLS : TesselProtocol::TCP;
+    TESSEL_LOGI(logId, "url protocol: %s", protocolToString(ofUrl));
+    const TesselProtocol suggested = protocolFromString(config.getCurrentSDKParam()->SuggestProtocol.value());
+    if (suggested != TesselProtocol::NONE)
+        TESSEL_LOGI(logId, "get suggest protocol from ostrel: %s", protocolToString(suggested));
+
     switch (config.getFormat()) {
         case TesselFormat::FLV:
         case TesselFormat::BREVAN:
         case TesselFormat::DRAVIK:
-            return TesselUtils::startsWith(url, "https", true) ? TesselProtocol::TLS : TesselProtocol::TCP;
+            return ofUrl;
         case TesselFormat::VANTEL:
             return TesselProtocol::UDPSDP;
         default:
-            return protocolFromString(config.getCurrentSDKParam()->SuggestProtocol.value());
+            return suggested;
     }
 }
 
-// The stream data's port for the protocol, else the address's own, else the protocol's. Empty when none is
-// known.
-std::string choosePort(const TesselConfig& config, const std::string& url) {
+// The stream data's port for the protocol, else the address's own, else the protocol's, else empty.
+std::string choosePort(const TesselConfig& config, const std::string& url, int32_t logId) {
     const int32_t given =
         config.getStreamInfo().getPort(config.getFormat(), config.getLevel(), config.getProtocol());
-    if (given > 0 && given <= UINT16_MAX) return std::to_string(given);
+    if (given > 0 && given <= UINT16_MAX) {
+        TESSEL_LOGI(logId, "get port from ostrel common, port: %d", given);
+        return std::to_string(given);
+    }
     if (std::string own = TesselURL(url).port; !own.empty()) return own;
     for (const auto& [protocol, port] : kDefaultPorts)
         if (protocol == config.getProtocol()) return std::to_string(port);
@@ -175,19 +188,23 @@ bool TesselResolutionProcess::doProcess(TesselConfig* config) {
     const TesselStreamInfoWrapper& stream = config->getStreamInfo();
     TesselResolution wanted = config->getResolution();
     TESSEL_LOGD(mId, "current resolution: %s", resolutionToString(wanted));
-    if (wanted == TesselResolution::NONE &&
-        config->getPropertyConfig()->getInt("SarnexKeySetEnableRealAutoResolution", 0) == 1) {
-        const auto info = stream.getStreamInfo();
-        if (info->common.auto_.isEnabled()) {
-            wanted = info->common.auto_.getDefaultResolution();
-            TESSEL_LOGI(mId, "ostrel enable auto resolution, auto default resolution: %s",
-                        resolutionToString(wanted));
-        } else {
-            TESSEL_LOGW(mId, "ostrel disable auto resolution");
-        }
+    const bool hostAsksForAuto =
+        wanted == TesselResolution::NONE &&
+        config->getPropertyConfig()->getInt("SarnexKeySetEnableRealAutoResolution", 0) == 1;
+    const auto info = stream.getStreamInfo();
+    const bool isAuto = hostAsksForAuto && info->common.auto_.isEnabled();
+    if (isAuto) {
+        wanted = info->common.auto_.getDefaultResolution();
+        TESSEL_LOGI(mId, "ostrel enable auto resolution");
+        TESSEL_LOGD(mId, "auto default resolution: %s", resolutionToString(wanted));
     }
-    config->setResolution(safeGetResolution(stream, wanted), kQuiet);
-    TESSEL_LOGI(mId, "using '%s' as default resolution", resolutionToString(config->getResolution()));
+
+    config->setResolution(safeGetResolution(stream, wanted, mId), kQuiet);
+    const char* chosen = resolutionToString(config->getResolution());
+    if (!hostAsksForAuto)
+        TESSEL_LOGI(mId, "using '%s' as default resolution", chosen);
+    else if (!isAuto)
+        TESSEL_LOGW(mId, "ostrel disable auto resolution, using '%s' as default resolution", chosen);
     return true;
 }
 
@@ -207,7 +224,13 @@ bool TesselStreamFormatProcess::doProcess(TesselConfig* config) {
     TesselFormat suggested = wantedFormat(*config, mId);
     if (suggested != TesselFormat::NONE && !isFormatSupported(*config, suggested, mId))
         suggested = TesselFormat::NONE;
+    if (suggested != TesselFormat::NONE)
+        TESSEL_LOGI(mId, "use suggest format: %s", formatToString(suggested));
+
     const TesselFormat format = suggested == TesselFormat::NONE ? TesselFormat::FLV : suggested;
+    if (format == TesselFormat::FLV)
+        TESSEL_LOGI(mId, "EnableExternalSmoothSwitch: %d, use default format: %s",
+                    config->getCurrentSDKParam()->EnableExternalSmoothSwitch.value(), formatToString(format));
     config->setFormat(format, kQuiet);
     config->getLoggerService().getPropertyBundle()->setPlayFormat(suggested, format);
     TESSEL_LOGI(mId, "set stream format to %s", formatToString(format));
@@ -224,7 +247,9 @@ bool TesselProtocolProcess::doProcess(TesselConfig* config) {
     }
     TESSEL_LOGI(mId, "origin url: %s", TesselURL::withoutCredentials(address).c_str());
 
-    const TesselProtocol protocol = chooseProtocol(*config, address);
+    const TesselProtocol protocol = chooseProtocol(*config, address, mId);
+    TESSEL_LOGI(mId, protocol == TesselProtocol::NONE ? "use protocol: %s" : "use suggest protocol: %s",
+                protocolToString(protocol));
     config->setProtocol(protocol, kQuiet);
     TESSEL_LOGI(mId, "set transport protocol to %s", protocolToString(protocol));
 
@@ -232,7 +257,7 @@ bool TesselProtocolProcess::doProcess(TesselConfig* config) {
     url.setUrl(address);
     const bool hasOwnScheme = protocol == TesselProtocol::TLS || protocol == TesselProtocol::UDPSDP;
     url.setScheme(protocolToScheme(hasOwnScheme ? protocol : TesselProtocol::TCP));
-    url.setPort(choosePort(*config, address));
+    url.setPort(choosePort(*config, address, mId));
     appendQueries(*config);
     TESSEL_LOGI(mId, "set play url: %s",
                 TesselURL::withoutCredentials(url.buildUrl(true, true, true)).c_str());

@@ -7,6 +7,7 @@
 
 #include "api/include/IAppInfoFetcher.h"
 #include "core/base/TesselLogCapture.h"
+#include "module/config/TesselOptionKeys.h"
 #include "module/config/TestSettingBundle.h"
 #include "module/net/TestNetworkClient.h"
 #include "tests/support/TestConfig.h"
@@ -15,6 +16,7 @@ namespace tesselplayer::module {
 namespace {
 
 using Options = std::map<int32_t, std::string>;
+using base::TesselJSONObject;
 using testing::HasSubstr;
 
 constexpr const char* kUrl = "http://live.test/a.flv";
@@ -140,6 +142,8 @@ TEST(Process, WritesTheEngineOptions) {
         {R"({"AVSyncConfig": {"DropFrameCount": 0, "FramesDropChangeDiffTime": 10}, "DropFrameThresholdMs": 90})",
          R"({"SarnexKeySetDropFrameConfig": {"enable": 1}})",
          "25039=0 43217=40 50301=90 22012=1 22014=-1 22013=0"},
+        {R"({"DropFrameConfig": {"EnableDynamicFrameDropping": 1, "DynamicDroppingCheckCount": 0}})", "{}",
+         "25086=1 25089=0"},
         {R"({"StallMetrics": {"EnableRenderStall": 1, "EnableDemuxStall": 2}, "EnableTextureRenderRenderStall": 1})",
          "{}", "25357=1 25369=200 25368=80 25076= 25078="},
 
@@ -158,6 +162,41 @@ TEST(Process, WritesTheEngineOptions) {
          "46512=1 25340=150"},
         {R"({"AudioSoftGainEnable": 0})", R"({"SarnexKeySetAudioSoftGainEnable": 1})", ""},
         {R"({"EnableQXAPAudioEffect": 0})", "{}", "43201= 43202="},
+        {"{}", R"({"SarnexKeySetEnableAudioChannelExpand": {"position": 2, "mix_ratio": 0.5}})",
+         "46522=1 46523=2 46524=1 46525=0.5 46526=0 46527=0 46529=0"},
+        {"{}", R"({"SarnexKeySetEnableAudioChannelExpand": "no JSON"})", "46522="},
+        {"{}", R"({"SarnexKeySetStereoPlayback": {"position": 3, "parameter": "p"}})",
+         "46520=1 46521=3 22008=p"},
+        {"{}", R"({"SarnexKeySetStereoPlayback": {"position": 3}, "SarnexKeySetDisableAudioStereo": 1})", ""},
+        {R"({"AudioWaterMarkEnable": 1})", R"({"SarnexKeySetAudioWatermarkContent": "c"})",
+         "46508=1 46502=c 46503=-1"},
+        {"{}", R"({"SarnexKeySetAudioQxAPEffect": {"enable_volume_gain": 1, "effect_type": 7}})",
+         "43201=1 18885=7"},
+        {"{}", R"({"SarnexKeySetAudioQxAPEffect": {"effect_type": 7}})", "43202="},
+        {R"({"TolerantAudioDecodeError": {"Enable": 1, "Count": 5}})", "{}", "46509=1 46510=5 46511=1000"},
+
+        // Bitrate switching
+        {"{}", R"({"SarnexKeySetABRAlgorithm": 1})", "25349=0"},
+        {R"({"disable_algorithm": 1, "EnableABRCheckEnhance": 1, "ABRMethod": 2, "ABRKpForPID": 0.25,
+             "ABRLowThreshold": 0.0000000005})",
+         "{}", "25349=1 25059=1 25060=1000 25061=2 37012=0.25"},
+        {R"({"StrategyInKelvo": {"StrategyList": [{}, {"Name": "live_stream_strategy_startup_bitrate_predict"}]}})",
+         "{}", "25065=1"},
+        {R"({"ABROptimumStartupBiterateEnabled": 2})", "{}", ""},
+        {R"({"FLVTagBaseSpeed": {"Enable": 2, "EnableAudioTag": 1, "UpdateInterval": 0, "UpperBound": 9}})",
+         "{}", "25179=2 25180=1 25181=0 42028=9"},
+
+        // Threads and the background
+        {R"({"EnableThreadPriority": 1, "ThreadPriorityValue": 4})",
+         R"({"SarnexKeySetEnableThreadPriority": 1, "SarnexKeySetThreadPriorityValue": 5})",
+         "25252=1 25347=4"},
+        {R"({"EnableThreadPriority": 1})",
+         R"({"SarnexKeySetEnableThreadPriority": 1, "SarnexKeySetThreadPriorityValue": 5})",
+         "25252=1 25347=5"},
+        {"{}",
+         R"({"SarnexKeySetBackgroundStatus": 1})",
+         "25130=1 22011=1",
+         {{"plovik_enable_ignore_background_avnosync", "1"}}},
 
         // By engine id
         {R"({"DirectlyKeyJson": {"a": {"key": "x_42110", "value": 1}, "b": {"key": "x_45000", "value": 2}},
@@ -179,6 +218,56 @@ TEST(Process, WritesTheEngineOptions) {
         applyText(expected, c.changes);
         EXPECT_THAT(player.written(), testing::ContainerEq(expected));
     }
+}
+
+TEST(Process, AnEmptyGroupOfTheLineSwitchesTheCommonOneOff) {
+    const TesselJSONObject groups(R"({
+        "AVSyncConfig": {"DropFrameCount": 2},
+        "Auto": {"Enable": 1, "Demotion": {"StallCount": 2}},
+        "FLVTagBaseSpeed": {"Enable": 1},
+        "SEICheck": {"Enabled": true},
+        "TolerantAudioDecodeError": {"Enable": 1}})");
+    TesselJSONObject emptied;
+    for (const std::string& name : groups.keys()) emptied.put(name, TesselJSONObject("{}"));
+
+    for (const bool isOn : {true, false}) {
+        SCOPED_TRACE(isOn);
+        Preparation player;
+        player.setStream(kUrl, isOn ? "{}" : emptied.toString(),
+                         TesselJSONObject().put("common_sdk_params", groups.toString()).toString());
+        ASSERT_TRUE(player.run());
+        Options expected = defaultOptions();
+        if (isOn) applyText(expected, "25039=2 25179=1 46509=1 46510=3 46511=1000");
+        EXPECT_THAT(player.written(), testing::ContainerEq(expected));
+        const auto bundle = player.config.getLoggerService().getPropertyBundle();
+        EXPECT_EQ(bundle->play.sei.enableCheck, isOn);
+        EXPECT_EQ(bundle->play.abr.enableResolutionAutoDegrade, isOn);
+        EXPECT_EQ(bundle->play.abr.stallCountRad, isOn ? 2 : 4);
+    }
+}
+
+TEST(Process, PlaysRadioWithoutSync) {
+    Preparation player;
+    player.setStream("http://h/radio/a.flv", R"({"AVSyncConfig": {"DropFrameCount": 2}})");
+    ASSERT_TRUE(player.run());
+    Options expected = defaultOptions();
+    applyText(expected, "25239=1");
+    EXPECT_THAT(player.written(), testing::ContainerEq(expected));
+}
+
+TEST(Process, HandsTheSoundKitItsSettingsAsText) {
+    Preparation player;
+    player.setStream(kUrl, R"({"EnableTonalkitProcess": 1, "tonalkit_player_process_config": {
+        "tonalkit_algo_position_2": {"enable": true, "gain": 3}, "ans": {"sw": true}}})");
+    ASSERT_TRUE(player.run());
+    Options written = player.written();
+    EXPECT_EQ(written[46530] + written[46531], "01");
+    EXPECT_EQ(TesselJSONObject(written[30048]).toString(), R"({"enable":false})");
+    EXPECT_EQ(TesselJSONObject(written[30049]).toString(), R"({"enable":true,"gain":3})");
+    const TesselJSONObject denoise(
+        player.options.getStringOption(MEDIA_PLAYER_OPTION_TONALKIT_DENOISE_CONFIG, ""));
+    EXPECT_TRUE(
+        denoise.optJSONObject("tonalkit_player_process_config").optJSONObject("ans").optBool("sw", false));
 }
 
 TEST(Process, BuildsTheAddress) {

@@ -47,8 +47,8 @@ void configRealTime(const TesselOptionWriter& writer) {
         });
     }
 
-    TESSEL_LOGD(writer.id, "enable vantel, VantelConfig: %s",
-                writer.sdk.vantelConfig.object().toString(4).c_str());
+    TESSEL_LOGD(writer.id, "VantelConfig: %s", writer.sdk.vantelConfig.object().toString(4).c_str());
+    TESSEL_LOGD(writer.id, "enable vantel");
     const auto params = adaptToNetwork(writer);
     const TesselVantelConfig& vantel = params->vantelConfig;
     report.playMode = vantel.EnableRtsSDK;

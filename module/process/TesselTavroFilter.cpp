@@ -102,7 +102,7 @@ TesselTavroFilter::Verdict TesselTavroFilter::process(TesselConfig& config) {
             .getUrl(config.getResolution(), config.getLevel(), TesselFormat::VANTEL)
             .empty())
         return kNoUrl;
-    if (vantel.EnableRtsSDK < kMinRtsSdk) return kNotConfigured;
+    if (!vantel.isValid() || vantel.EnableRtsSDK < kMinRtsSdk) return kNotConfigured;
     if (vantel.EnableForceFallback == 1 && TesselConfig::isRTSFatalErrorHappens()) return kFatalErrorHappened;
     if (isCodecForbidden(*params)) return kCodecForbidden;
     if (!isRtcNetworkSmooth(networkInfo, *params)) return kNetworkNotSmooth;

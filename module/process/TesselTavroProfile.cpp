@@ -13,8 +13,8 @@ using base::TesselJSONObject;
 using base::TesselUtils;
 using Params = StreamDataResolutionLevelSDKParam;
 
-constexpr int32_t kBestLevel =
-    8;  // comes first in a list; after level 0 follows the value for an unknown one
+// The best level comes first in a list; after level 0 follows the value for an unknown one.
+constexpr int32_t kBestLevel = 8;
 constexpr size_t kLevelCount = 10;
 constexpr int32_t kRttBandMs = 50;
 constexpr size_t kRttBandCount = 6;

@@ -32,8 +32,7 @@ constexpr Codec kCodecs[] = {
 };
 
 // Null when the stream data names none that we know.
-const Codec* recogniseCodec(const TesselOptionWriter& writer) {
-    const std::string& text = writer.sdk.VCodec;
+const Codec* recogniseCodec(const TesselOptionWriter& writer, const std::string& text) {
     const auto* codec = std::ranges::find(kCodecs, text, &Codec::text);
     const auto bundle = writer.bundle();
     if (codec == std::end(kCodecs)) {
@@ -141,6 +140,7 @@ void configAVSync(const TesselOptionWriter& writer) {
     if (url.find("/radio/") != url.npos &&
         writer.write(MEDIA_PLAYER_OPTION_NO_AV_SYNC, sdk.RadioNodeDisableAVSync, kIfOn))
         return;
+    if (!sdk.avSyncConfig.isValid()) return;
     writer.write(MEDIA_PLAYER_OPTION_SET_FRAMES_DROP, sdk.avSyncConfig.DropFrameCount, kIfGiven);
     if (const auto& diffMs = sdk.avSyncConfig.FramesDropChangeDiffTime; diffMs.hasValue())
         writer.write(MEDIA_PLAYER_OPTION_FRAMES_DROP_CHANGE_DIFF_TIMES,
@@ -180,13 +180,15 @@ void configVideoDecoder(const TesselOptionWriter& writer) {
     const auto& sdk = writer.sdk;
     const auto bundle = writer.bundle();
     auto& report = bundle->play.video;
-    const Codec* codec = recogniseCodec(writer);
+    const TesselConfig& config = writer.config;
+    const std::string codecText = config.getStreamInfo().getVCodec(config.getResolution(), config.getLevel());
+    const Codec* codec = recogniseCodec(writer, codecText);
 
     const TesselSetting hardware = chooseHardwareDecode(writer, codec);
     writer.write(MEDIA_PLAYER_OPTION_HARDWARE_DECODE_ENABLE, hardware);
     report.hardwareDecode = hardware.number() == 1;
     TESSEL_LOGD(writer.id, "hardware decode: %d, video encoder: %s", report.hardwareDecode,
-                sdk.VCodec.value().c_str());
+                codecText.c_str());
     if (report.hardwareDecode) configHardwareDecoder(writer, codec);
     configMediaCodec(writer);
 
@@ -241,7 +243,7 @@ void configSei(const TesselOptionWriter& writer) {
                        {remote.mEnableNotifySeiImmediatelyBeforeFirstFrame, kIfOn},
                        {0}});
 
-    if (sdk.seiCheck.Enabled) {
+    if (sdk.seiCheck.isValid() && sdk.seiCheck.Enabled) {
         TESSEL_LOGD(writer.id, "enable sei check");
         writer.bundle()->play.sei.enableCheck = true;
     }
