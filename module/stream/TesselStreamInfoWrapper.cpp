@@ -33,8 +33,9 @@ std::string representationUrl(const std::string& address, const TesselURLInfo& p
     url.setUrl(address);
     url.setPort(player.getPort());
     url.setIp(player.getIp());
-    url.appendQuery(player.getQueries(), false);
-    for (const char* key : kOwnQueries) url.removeQuery(key);
+    TesselURLInfo::Values added = player.getQueries();
+    for (const char* key : kOwnQueries) added.erase(key);
+    url.appendQuery(added, false);
     return useLocalProxy ? proxyUrlOf(url.buildUrl(false, true, true)) : url.buildUrl(true, true, true);
 }
 
@@ -197,7 +198,7 @@ TesselResolution TesselStreamInfoWrapper::getResolutionTypeFromTemplate(
                  {&line->flv.value(), &line->hls.value(), &line->vantel.value()}) {
                 if (address->find(name) == std::string::npos) continue;
                 TESSEL_LOGD(this, "match resolution: %s, level: %s, url: %s", resolution.name().c_str(),
-                            line->name().c_str(), address->c_str());
+                            line->name().c_str(), TesselURL::withoutCredentials(*address).c_str());
                 return resolution.getResolution();
             }
         }
@@ -256,7 +257,8 @@ std::string TesselStreamInfoWrapper::getBrevanMPD(TesselResolution resolution, T
         if (!TesselURL(address).isValid() || !settings->isValid()) continue;
 
         const std::string url = representationUrl(address, urlInfo, useLocalProxy);
-        TESSEL_LOGD(this, "brevan resolution: %s url: %s", resolutionToString(candidate), url.c_str());
+        TESSEL_LOGD(this, "brevan resolution: %s url: %s", resolutionToString(candidate),
+                    TesselURL::withoutCredentials(url).c_str());
         const auto id = static_cast<int32_t>(representations.size());
         if (candidate == resolution) {
             defaultIndex = id;

@@ -261,6 +261,16 @@ TEST_F(StreamInfoWrapper, DerivesValues) {
     }
 }
 
+TEST_F(StreamInfoWrapper, ARepresentationKeepsTheKeysOfItsOwnAddress) {
+    ASSERT_TRUE(mInfo.setStreamData(
+        R"({"data": {"hd": {"main": {"flv": "http://h/a.flv?t_id=1", "sdk_params": "{\"gop\": 2}"}}}})"));
+    TesselURLInfo player;
+    player.setUrl("http://h/b.flv?t_id=2&abr_pts=3");
+    std::string url;
+    mInfo.getBrevanMPD(HD, kMain, player, url, false, -1);
+    EXPECT_EQ(url, "http://h:80/a.flv?t_id=1");
+}
+
 TEST_F(StreamInfoWrapper, WritesTheBrevanManifest) {
     TesselURLInfo player;
     player.setUrl("http://pull-flv-l1.live.example.com:81/x.flv");

@@ -10,12 +10,14 @@ namespace tesselplayer::module {
 
 using base::TesselURL;
 
+constexpr const char* kDefaultPort = "80";
+
 void TesselURLInfo::setUrl(const std::string& url) {
     mOriginUrl = url;
     mUrl = url;
     const TesselURL parsed(url);
     mHost = parsed.host;
-    mPort = parsed.port.empty() ? "80" : parsed.port;
+    mPort = parsed.port.empty() ? kDefaultPort : parsed.port;
     mScheme = parsed.scheme;
     for (auto& [key, value] : parsed.parseQuery()) mQueries[key] = value;
 }
