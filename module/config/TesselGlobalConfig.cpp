@@ -10,7 +10,7 @@ namespace {
 
 struct Documents {
     std::mutex mutex;  // guards the documents
-    base::TesselJSONObject byType[2];
+    base::TesselJSONObject byType[TesselGlobalConfig::kRemoteSettings + 1];
 };
 
 Documents& documents() {

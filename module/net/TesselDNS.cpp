@@ -85,12 +85,19 @@ std::string TesselDNS::getRealtimeIP(const std::string& host) {
         bundle->play.dns.realTimeTavroIp = tavroIp;
     }
 
+    const auto isUsable = [&](const std::string& ip) {
+        return wish.optInt("check_validity", 0) != 1 && !ip.empty() && TesselUtils::isIP(ip);
+    };
     const TesselFormat format = mConfig->getFormat();
-    const bool isFlv = format == TesselFormat::FLV || format == TesselFormat::BREVAN;
-    std::string candidate = isFlv ? flvIp : format == TesselFormat::VANTEL ? tavroIp : "";
-    if (wish.optInt("check_validity", 0) == 1 || (!candidate.empty() && !TesselUtils::isIP(candidate)))
-        candidate.clear();
-    const char* reason = candidate.empty() ? "" : isFlv ? "real_time_ip_flv" : "real_time_ip_tavro";
+    std::string candidate;
+    const char* reason = "";
+    if ((format == TesselFormat::FLV || format == TesselFormat::BREVAN) && isUsable(flvIp)) {
+        candidate = flvIp;
+        reason = "real_time_ip_flv";
+    } else if (format == TesselFormat::VANTEL && isUsable(tavroIp)) {
+        candidate = tavroIp;
+        reason = "real_time_ip_tavro";
+    }
 
     std::string ip;
     if (candidate.empty() || wish.optInt("use_real_time_firstly", 0) != 1) {

@@ -92,7 +92,6 @@ void TesselFerrio::setPrePlayInfo(const std::string& text) {
     if (info.has("trigger_type"))
         mConfig->getLoggerService().getPropertyBundle()->play.startUp.triggerType =
             info.optInt("trigger_type", 0);
-    if (info.has("suggest_p2p_status")) mSuggestedP2PStatus = info.optInt("suggest_p2p_status", 0);
     TESSEL_LOGD(mInstanceId, "is disabled, not setPrePlayInfo");
 }
 

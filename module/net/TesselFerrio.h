@@ -72,8 +72,8 @@ public:
 private:
     enum class State { kIdle, kPrepared, kStarted };
 
-    void handleMessage(
-        const base::TesselMessage& message) override;  // tells the proxy how full the buffer is
+    // Tells the proxy how full the buffer is.
+    void handleMessage(const base::TesselMessage& message) override;
     void collectSessionResults(const std::string& sessionId);
 
     const int32_t mInstanceId;
@@ -84,7 +84,6 @@ private:
 
     int32_t mPlayerId = 0;
     bool mSVCEnabled = false;
-    int32_t mSuggestedP2PStatus = -1;
     std::weak_ptr<const TesselOptionSource> mPlayer;
 
     std::atomic<bool> mEnabled = false;

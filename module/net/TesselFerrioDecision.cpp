@@ -34,8 +34,10 @@ NetLevel currentNetLevel() {
     const TesselNetwork* network = TesselNetwork::getInstance();
     if (network->getNetworkType() == TesselNetwork::Wifi) return kWifi;
     if (network->getNetworkType() != TesselNetwork::Cellular) return kOtherNet;
-    const int32_t generation = network->getMobileSubtype();
-    return generation == 2 ? k2G : generation == 3 ? k3G : generation == 4 ? k4G : k5G;
+    constexpr std::pair<int32_t, NetLevel> kByGeneration[] = {{2, k2G}, {3, k3G}, {4, k4G}};
+    for (const auto& [generation, level] : kByGeneration)
+        if (generation == network->getMobileSubtype()) return level;
+    return k5G;
 }
 
 }  // namespace

@@ -32,8 +32,8 @@ public:
         std::vector<Request> requests;
     };
 
-    explicit TestNetworkClient(std::string answer)
-        : mAnswer(std::move(answer)) {}  // empty: every request fails
+    // With an empty answer every request fails.
+    explicit TestNetworkClient(std::string answer) : mAnswer(std::move(answer)) {}
 
     void doRequest(const char* url, const char* host, Callback* callback, void* userData) override {
         doPost(url, host, "", callback, userData);
