@@ -30,8 +30,6 @@ int32_t AudioOutlet::createPads() {
 
 int32_t AudioOutlet::open() {
     const int32_t result = AVOutlet::open();
-    mEnableStallCheck = mEnableRenderStall;
-    mStallThresholdMs = mRenderStallThresholdMs;
     if (panelInt(option::kStallMetricsEnableRenderStall) == 1) {
         mRenderStallCounter.init(
             panelInt(option::kStallMetricsAudioRenderStallThreshold, StallCounter::kOff));
@@ -130,10 +128,10 @@ int AudioOutlet::setIntValue(uint32_t key, int32_t value) {
             post(MessageKind::kAudioPausedItself, 0, 1);
             break;
         case option::kEnableRenderStall:
-            mEnableStallCheck = value != 0;
+            mEnableRenderStall = value != 0;
             break;
         case option::kAudioRenderStallThreshold:
-            mStallThresholdMs = value;
+            mRenderStallThresholdMs = value;
             break;
         // Accepted for hosts that set them; this platform has no sink object and no voice with such a clock.
         case key::kHostFrameSink:
@@ -189,7 +187,7 @@ int32_t AudioOutlet::getIntValue(uint32_t key, int32_t defaultValue) {
         case key::kAudioOutletRms:
             return mMeters.rms() ? mMeters.rms()->takeLastRmsDb() : AVRmsCalculator::kNoValue;
         case option::kEnableRenderStall:
-            return mEnableStallCheck;
+            return mEnableRenderStall;
         case option::kAudioStreamType:
             return mStreamType;
         default:

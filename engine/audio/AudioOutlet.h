@@ -53,8 +53,8 @@ private:
 
     // The outlet's thread, as all operations below. Those that take a buffer's pointer end its use.
     AVBuffer* getNextFrame();
-    Check checkBuffer(AVBuffer* buffer) override;
-    Check checkEnd(AVBuffer* pack);
+    void checkBuffer(AVBuffer* buffer) override;
+    void checkEnd(AVBuffer* pack);
     void render(AVBuffer* frame);
 
     void setFormat(AVBuffer& source);
@@ -69,6 +69,7 @@ private:
     void waitForStartPlaySync();
     void checkLoopEnd(int64_t ptsMs);
     void checkRenderStall();
+    void updateAndNotifyStall();
     void announce(AVBuffer& frame, int64_t ptsMs);
 
     // The voice's last answer.
@@ -101,8 +102,6 @@ private:
     } mRun;
 
     std::atomic<bool> mReading{false};
-    std::atomic<bool> mEnableStallCheck{false};
-    std::atomic<int32_t> mStallThresholdMs{0};
     std::atomic<int32_t> mStreamType, mSessionId{-1};
     std::atomic<int32_t> mWriteFailCount{0};
     std::atomic<int64_t> mFirstPts{-1}, mLastPts{-1};

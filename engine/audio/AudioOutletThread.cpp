@@ -51,7 +51,7 @@ AVBuffer* AudioOutlet::getNextFrame() {
     return buffer;
 }
 
-AVOutlet::Check AudioOutlet::checkBuffer(AVBuffer* buffer) {
+void AudioOutlet::checkBuffer(AVBuffer* buffer) {
     switch (packCode(*buffer)) {
         case pack::kEnd:
             return checkEnd(buffer);
@@ -63,16 +63,16 @@ AVOutlet::Check AudioOutlet::checkBuffer(AVBuffer* buffer) {
             if (mPauseRequested) pausing(mSerial);
             break;
     }
-    return AVOutlet::checkBuffer(buffer);
+    AVOutlet::checkBuffer(buffer);
 }
 
-AVOutlet::Check AudioOutlet::checkEnd(AVBuffer* pack) {
+void AudioOutlet::checkEnd(AVBuffer* pack) {
     const bool endsLoop = pack->getIntValue(key::kEndCode, -1) == kEndOfLoop;
     const int32_t serial = pack->getIntValue(key::kSerial, mSerial);
     waitForSeekPack(serial);
     if (pack->getIntValue(key::kEndExpired, 0) || !isCurrent(serial)) {
         pack->release();
-        return kHandled;
+        return;
     }
 
     int64_t waitMs = 0;
@@ -91,12 +91,11 @@ AVOutlet::Check AudioOutlet::checkEnd(AVBuffer* pack) {
 
     if (!endsLoop && isCurrent(serial)) return AVOutlet::checkBuffer(pack);
     pack->release();
-    if (!endsLoop) return kHandled;
+    if (!endsLoop) return;
     mClockDriver.restart();
     mDropPolicy.onLoop();
     endofStream(kEndOfLoop);
     if (mSyncClock) mSyncClock->reset();
-    return kLoopEnded;
 }
 
 // Lets the voice play for so long; pauses don't count.
@@ -164,18 +163,17 @@ void AudioOutlet::testDevice() {
     const bool insists = configInt(option::kBoundedVoiceRetry) != 0;
     if (insists ? insistOnDevice() : mVoices.open()) {
         AV_LOG(2, this, "start device ok");
-        mDeviceState = kDeviceOpen;
         mClockDriver.reset();
         notifyDeviceOpened();
         return;
     }
-    mDeviceState = kDeviceFailed;
     if (!isRunning()) return;
     if (!std::exchange(mRun.hasReportedNoDevice, true)) openDeviceFail();
     mRun.deviceRetryMs = av_gettime_ms() + kDeviceRetryMs;
     if (insists) {
         setState(kEnded);
     } else if (!mVoices.isStandIn()) {
+        AV_LOG(3, this, "no audio device, playing on in silence");
         mVoices.openStandIn();
     }
 }
@@ -193,7 +191,6 @@ bool AudioOutlet::insistOnDevice() {
 
 void AudioOutlet::closeDevice(bool force) {
     mVoices.close(force);
-    mDeviceState = kDeviceClosed;
     mClockDriver.reset();
 }
 
@@ -288,8 +285,8 @@ void AudioOutlet::checkRenderStall() {
     const int64_t nowMs = av_gettime_ms();
     const int64_t lastMs = std::exchange(mRun.lastWriteMs, nowMs);
     mLastRenderTimeMs = av_gettime_wallclock_ms();
-    if (!mEnableStallCheck || lastMs < 0 || nowMs - lastMs <= mStallThresholdMs) return;
-    AV_LOG(2, this, "audio render stall, interval larger than %d ms", mStallThresholdMs.load());
+    if (!mEnableRenderStall || lastMs < 0 || nowMs - lastMs <= mRenderStallThresholdMs) return;
+    AV_LOG(2, this, "audio render stall, interval larger than %d ms", mRenderStallThresholdMs.load());
     notifyRenderStall(nowMs - lastMs);
 }
 
@@ -339,12 +336,13 @@ int32_t AudioOutlet::writeFrame(AVBuffer& frame, const WrittenFrame& written, in
 
 void AudioOutlet::onFrameWritten(const WrittenFrame& written, AVVoice& voice, int32_t serial) {
     mDropPolicy.onWritten();
+    mMetrics->setInt64Value(option::kLastVoiceWriteTime, av_gettime_wallclock_ms());
     mRun.missingAudioMs -= static_cast<int64_t>(written.durationMs);
 
     // A paused clock stays where it has stopped.
     const auto heard = mClockDriver.update(written, voice);
     if (heard && isCurrent(serial) && !(mPauseRequested && mClock->isSet())) {
-        setClockSpeed(heard->speed);
+        mClock->setSpeed(heard->speed);
         setClockTime(heard->ptsMs);
         if (mSyncMonitor.isEnabled()) mSyncMonitor.check(getInt64Value(key::kVideoPts, -1), heard->ptsMs);
     }
@@ -353,6 +351,10 @@ void AudioOutlet::onFrameWritten(const WrittenFrame& written, AVVoice& voice, in
         AV_LOG(2, this, "a_render_f_t:%ld", mFirstRenderTimeMs.load());
         post(MessageKind::kAudioRenderStart);
     }
+    updateAndNotifyStall();
+}
+
+void AudioOutlet::updateAndNotifyStall() {
     if (mRenderStallCounter.threshold() == StallCounter::kOff) return;
     mRenderStallCounter.restart();
     if (mRenderStallCounter.report(*this, notice::kAudioRenderStallMetric)) {

@@ -1,4 +1,5 @@
-// The trait by which a host decides itself when a buffering ends.
+// The trait by which a host decides itself when a buffering ends. Without one, the object that it has
+// given to the player holder (key::kHostObject) is asked.
 #pragma once
 
 #include "engine/player/QxNativeTrait.h"

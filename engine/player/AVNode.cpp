@@ -71,10 +71,6 @@ int AVNode::getRefValue(uint32_t key, RefDyn* out) {
 
 plinthkit::String AVNode::getStrConfigValue(uint32_t key) { return mPanel->getStrConfigValue(key); }
 
-const plinthkit::RefPtr<AVOsWrapper>* AVNode::logCallback() const {
-    return static_cast<const plinthkit::RefPtr<AVOsWrapper>*>(mPanel->getPtrValue(key::kLogCallback));
-}
-
 int32_t AVNode::start() {
     if (isRunning()) return 0;
     waitForThread();

@@ -56,12 +56,18 @@ plinthkit::RefPtr<T> refValue(AVValue& source, uint32_t key) {
     return holder.ref();
 }
 
-// Logs an error and hands the same line to the host's log callback. For the operations of a node.
-#define AV_NODE_ERROR(...)                                    \
-    do {                                                      \
-        AV_LOG(4, this, __VA_ARGS__);                         \
-        av_log_to_callback(logCallback(), 1, 0, __VA_ARGS__); \
+inline const plinthkit::RefPtr<AVOsWrapper>* logCallbackOf(AVValue& source) {
+    return static_cast<const plinthkit::RefPtr<AVOsWrapper>*>(source.getPtrValue(key::kLogCallback));
+}
+
+// Logs an error and hands the same line to the host's log callback. `source` points to anything whose queries
+// reach the player; the second form is for the operations of such an object.
+#define AV_ERROR_OF(source, ...)                                                 \
+    do {                                                                         \
+        AV_LOG(4, source, __VA_ARGS__);                                          \
+        av_log_to_callback(player::logCallbackOf(*(source)), 1, 0, __VA_ARGS__); \
     } while (0)
+#define AV_NODE_ERROR(...) AV_ERROR_OF(this, __VA_ARGS__)
 
 // A node overrides the AVValue operations for its own keys (compare keyId) and leaves the rest to this class.
 // The pads reach the same operations, and write(). open, start, stop and close run on the player's loop, and
@@ -125,7 +131,6 @@ public:
     int32_t configInt(uint32_t key, int32_t defaultValue = 0) const {
         return mConfig->getIntValue(key, defaultValue);
     }
-    const plinthkit::RefPtr<AVOsWrapper>* logCallback() const;
     bool isRunning() const { return getState() == kStarted; }
 
 protected:

@@ -17,13 +17,6 @@ AVClock::Kind clockKind(AVValue& panel) {
     return panel.getIntValue(option::kClockType, 0) == kNoBackClockType ? AVClock::kNoBack : AVClock::kNormal;
 }
 
-bool differ(AVBuffer& a, AVBuffer& b) {
-    constexpr uint32_t kFormatKeys[] = {key::kSampleRate, key::kSampleFormat, key::kChannels,
-                                        key::kWidth,      key::kHeight,       key::kPixelFormat};
-    return std::ranges::any_of(kFormatKeys,
-                               [&](uint32_t key) { return a.getIntValue(key, 0) != b.getIntValue(key, 0); });
-}
-
 }  // namespace
 
 AVOutlet::AVOutlet(int32_t id, const char* threadName, const NodeContext& context)
@@ -56,7 +49,7 @@ int32_t AVOutlet::start() {
     mFirstSeiDelay = mCurrentSeiDelay = 0;
     mClock->reset();
     mClock->resume();
-    setClockSpeed(positiveOr(floatValue(*mPanel, key::kSpeed, 0), 1.f));
+    mClock->setSpeed(positiveOr(floatValue(*mPanel, key::kSpeed, 0), 1.f));
     const int32_t result = AVNode::start();
     if (result == 0) postToBasePlayer(MessageKind::kOutletPrepared);
     return result;
@@ -79,7 +72,7 @@ void AVOutlet::dropStreamState() {
     for (AVBuffer* pack : mTimedPacks) pack->release();
     mTimedPacks.clear();
     mLastDeliveredPts = -1;
-    if (mParameter) std::exchange(mParameter, nullptr)->release();
+    keepParameter(nullptr);
 }
 
 int32_t AVOutlet::write(AVBuffer* buffer) {
@@ -118,45 +111,32 @@ int64_t AVOutlet::getInt64Value(uint32_t key, int64_t defaultValue) {
     }
 }
 
-AVOutlet::Check AVOutlet::checkBuffer(AVBuffer* buffer) {
+void AVOutlet::checkBuffer(AVBuffer* buffer) {
     const int32_t code = packCode(*buffer);
     if (code == pack::kParameter) return keepParameter(buffer);
-    if (code == pack::kSeiText) {
-        keepTimedPack(buffer);
-        return kHandled;
-    }
+    if (code == pack::kSeiText) return keepTimedPack(buffer);
+
     const int32_t endCode = buffer->getIntValue(key::kEndCode, -1);
     const int32_t serial = buffer->getIntValue(key::kSerial, mSerial);
     buffer->release();
-    if (code != pack::kEnd || serial != mSerial) return kHandled;
+    if (code != pack::kEnd || serial != mSerial) return;
     deliverAllTimedPacks();
     {
         // A seek either makes this end stale or finds the outlet ended.
         plinthkit::ScopedLock lock(mNodeMutex);
-        if (serial != mSerial) return kHandled;
-        if (!isRunning()) return kStreamEnded;
+        if (serial != mSerial || !isRunning()) return;
         setState(kEnded);
     }
+    AV_LOG(2, this, "end of steam code:%d", endCode);
     endofStream(endCode == 0 ? kEndOfPlay : endCode);
-    return kStreamEnded;
 }
 
-AVOutlet::Check AVOutlet::keepParameter(AVBuffer* parameter) {
-    AVBuffer* old = std::exchange(mParameter, parameter);
-    saveAudioFormat();
-    if (!old) return kFirstFormat;
-    const bool changed = differ(*old, *parameter);
-    old->release();
-    return changed ? kFormatChanged : kHandled;
+void AVOutlet::keepParameter(AVBuffer* parameter) {
+    if (AVBuffer* old = std::exchange(mParameter, parameter)) old->release();
 }
 
 void AVOutlet::endofStream(int32_t code) {
     post(MessageKind::kEofStream, code, streamKey(0, getMediaKind()));
-}
-
-void AVOutlet::setClockSpeed(float speed) {
-    mSpeed = speed;
-    mClock->setSpeed(speed);
 }
 
 void AVOutlet::setClockTime(int64_t ptsMs) {
@@ -216,21 +196,24 @@ void AVOutlet::computeSeiDelay(AVBuffer& pack) {
 
 void AVOutlet::notifyRenderStall(int64_t stallMs) {
     const auto ms = static_cast<int32_t>(stallMs);
-    AV_LOG(2, this, "%s stall %d ms", isAudio() ? "audio" : "video", ms);
+    AV_LOG(2, this, "%s stall %d ms", streamName(), ms);
     post(MessageKind::kRenderStall, isAudio() ? notice::kAudioRenderStall : notice::kVideoRenderStall, ms);
 }
 
 void AVOutlet::notifyPtsBack(int64_t differenceMs) {
     if (!mSyncedSei) return;
     const auto ms = static_cast<int32_t>(differenceMs);
-    AV_LOG(2, this, "%s notifyPtsBack pts diff %d ms", isAudio() ? "audio" : "video", ms);
+    AV_LOG(2, this, "%s notifyPtsBack pts diff %d ms", streamName(), ms);
     post(MessageKind::kPtsBack, notice::kAudioPtsBack, ms);
 }
 
 void AVOutlet::notifyLoopEnd() { post(MessageKind::kLoopEnd, 0, getMediaKind()); }
 
 void AVOutlet::notifyDeviceOpened() {
-    if (mDeviceOpenedTimeMs == 0) mDeviceOpenedTimeMs = av_gettime_wallclock_ms();
+    if (mDeviceOpenedTimeMs == 0) {
+        mDeviceOpenedTimeMs = av_gettime_wallclock_ms();
+        AV_LOG(2, this, "%s_device_opened_t%ld", streamName(), mDeviceOpenedTimeMs.load());
+    }
     post(MessageKind::kDeviceOpened, notice::kDeviceOpened, getMediaKind());
 }
 
@@ -241,7 +224,7 @@ void AVOutlet::seekComplete() {
 }
 
 void AVOutlet::openDeviceFail() {
-    AV_NODE_ERROR("open %s device error!", isAudio() ? "audio" : "video");
+    AV_NODE_ERROR("open %s device error!", streamName());
     post(MessageKind::kOpenDeviceFail, 0, getMediaKind());
 }
 

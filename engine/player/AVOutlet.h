@@ -15,15 +15,7 @@ class AVOutlet : public AVNode {
 public:
     // The codes of endofStream beside errors.
     static constexpr int32_t kEndOfPlay = 0x0FFFFFFF, kEndOfLoop = 0x0F000000;
-    enum DeviceState : int32_t { kDeviceClosed = 0, kDeviceFailed = 1, kDeviceOpen = 2 };
-    // What checkBuffer has found.
-    enum Check : int32_t {
-        kStreamEnded = -1,
-        kHandled = 0,
-        kFormatChanged = 3,
-        kLoopEnded = 101,
-        kFirstFormat = 102
-    };
+    enum DeviceState : int32_t { kDeviceClosed, kDeviceOpen };
 
     AVOutlet(int32_t id, const char* threadName, const NodeContext& context);
     ~AVOutlet() override;
@@ -42,12 +34,10 @@ protected:
 
     // Takes what was read and is no frame. Keeps a parameter and a timed text, reports the end of the stream,
     // releases the rest.
-    virtual Check checkBuffer(AVBuffer* buffer);
-    virtual void saveAudioFormat() {}  // mParameter is new
+    virtual void checkBuffer(AVBuffer* buffer);
     // Set the state to kEnded first: the player asks both outlets for it.
     void endofStream(int32_t code);
 
-    void setClockSpeed(float speed);
     // Sets mClock; the player's clock follows it.
     void setClockTime(int64_t ptsMs);
 
@@ -70,8 +60,8 @@ protected:
     AVBuffer* mParameter = nullptr;         // the stream's format; owned
 
     // Options, read by open().
-    bool mEnableRenderStall = false;
-    int32_t mRenderStallThresholdMs = 0;
+    std::atomic<bool> mEnableRenderStall{false};  // the host may change these two later
+    std::atomic<int32_t> mRenderStallThresholdMs{0};
     int32_t mPtsBackThresholdMs = 0;
     bool mCheckPtsBack = false;  // a live stream
     bool mSyncedSei = false;
@@ -79,7 +69,6 @@ protected:
     // Any thread.
     std::atomic<bool> mPauseRequested{false};
     std::atomic<bool> mSeekPending{false};  // seekComplete() is owed at the next frame of mSerial
-    std::atomic<float> mSpeed{1};
     std::atomic<int32_t> mDeviceState{kDeviceClosed};
     std::atomic<bool> mDeviceChanged{false};
     // Wall clock.
@@ -87,11 +76,12 @@ protected:
     std::atomic<int64_t> mFirstRenderTimeMs{-1};
 
 private:
-    Check keepParameter(AVBuffer* parameter);
+    void keepParameter(AVBuffer* parameter);
     void keepTimedPack(AVBuffer* pack);
     void deliverTimedPacksUpTo(int64_t ptsMs);
     void computeSeiDelay(AVBuffer& pack);
     void dropStreamState();
+    const char* streamName() const { return isAudio() ? "audio" : "video"; }
     uint32_t clockKey() const { return isAudio() ? key::kAudioClock : key::kVideoClock; }
 
     std::deque<AVBuffer*> mTimedPacks;

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "engine/audio/AudioLog.h"
+#include "engine/player/AVNode.h"
 #include "runtime/engine/FFFrameBuffer.h"
 #include "runtime/kit/Time.h"
 
@@ -35,11 +35,11 @@ void FFSampleBase::setBufferCount(int32_t count) {
 
 int32_t FFSampleBase::setup(const AudioFormat& in, const AudioFormat& out, float tempo) {
     if (in.channels < 1 || out.channels < 1) {
-        AUDIO_ERROR(this, "Invalid channel count: src=%d, dst=%d", in.channels, out.channels);
+        AV_NODE_ERROR("Invalid channel count: src=%d, dst=%d", in.channels, out.channels);
         return AVERROR(EINVAL);
     }
     if (in.sampleRate < 1 || out.sampleRate < 1) {
-        AUDIO_ERROR(this, "Invalid sample rate: src=%d, dst=%d", in.sampleRate, out.sampleRate);
+        AV_NODE_ERROR("Invalid sample rate: src=%d, dst=%d", in.sampleRate, out.sampleRate);
         return AVERROR(EINVAL);
     }
     if (!mIsOpen || mIn != in.withKnownLayout() || mOut != out.withKnownLayout() || mTempo != tempo) {
@@ -217,7 +217,7 @@ FFSampleBase::FramePtr FFSampleBase::frameWithRoom(const AudioFormat& format, in
         frame->nb_samples = samples;
         if (av_frame_get_buffer(frame.get(), 0) == 0) return frame;
     }
-    AUDIO_ERROR(this, "Error allocating an audio buffer");
+    AV_NODE_ERROR("Error allocating an audio buffer");
     return nullptr;
 }
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <limits>
 
-#include "engine/audio/AudioLog.h"
+#include "engine/player/AVNode.h"
 
 extern "C" {
 #include <libavutil/error.h>
@@ -69,7 +69,7 @@ int32_t FFSampleConvert::openConversion() {
     SwrContext* resampler = nullptr;
     if (swr_alloc_set_opts2(&resampler, &outLayout, mOut.avFormat(), mOut.sampleRate, &inLayout,
                             mIn.avFormat(), mIn.sampleRate, 0, nullptr) < 0) {
-        AUDIO_ERROR(this, "swr_alloc_set_opts failed");
+        AV_NODE_ERROR("swr_alloc_set_opts failed");
         return AVERROR(ENOMEM);
     }
     mResampler.reset(resampler);
@@ -77,7 +77,7 @@ int32_t FFSampleConvert::openConversion() {
     if (result >= 0) return 0;
     char text[AV_ERROR_MAX_STRING_SIZE];
     av_strerror(result, text, sizeof text);
-    AUDIO_ERROR(this, "swr_init failed: %s (%d)", text, result);
+    AV_NODE_ERROR("swr_init failed: %s (%d)", text, result);
     return result;
 }
 
@@ -92,7 +92,7 @@ int32_t FFSampleConvert::convert(AVFrame* in) {
             swr_convert(mResampler.get(), out->extended_data, room,
                         in ? const_cast<const uint8_t**>(in->extended_data) : nullptr, inSamples);
         if (out->nb_samples < 0) {
-            AUDIO_ERROR(this, "swr_convert failed: %d", out->nb_samples);
+            AV_NODE_ERROR("swr_convert failed: %d", out->nb_samples);
             return -1;
         }
     } else {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "engine/audio/AudioLog.h"
+#include "engine/player/AVNode.h"
 
 extern "C" {
 #include <libavfilter/avfilter.h>
@@ -48,7 +48,7 @@ void FFSampleFilter::GraphDeleter::operator()(AVFilterGraph* graph) const { avfi
 int32_t FFSampleFilter::openConversion() {
     mFilterGraph.reset(avfilter_graph_alloc());
     if (!mFilterGraph) {
-        AUDIO_ERROR(this, "Unable to create filter graph.");
+        AV_NODE_ERROR("Unable to create filter graph.");
         return AVERROR(ENOMEM);
     }
     mFilterGraph->nb_threads = 1;
@@ -71,7 +71,7 @@ int32_t FFSampleFilter::openConversion() {
     mBufferSink = last;
 
     const int result = avfilter_graph_config(mFilterGraph.get(), nullptr);
-    if (result < 0) AUDIO_ERROR(this, "Error configuring the filter graph");
+    if (result < 0) AV_NODE_ERROR("Error configuring the filter graph");
     return std::min(result, 0);
 }
 
@@ -81,11 +81,11 @@ bool FFSampleFilter::createFilter(const char* name, const std::string& arguments
                                               arguments.empty() ? nullptr : arguments.c_str(), nullptr,
                                               mFilterGraph.get());
     if (result < 0) {
-        AUDIO_ERROR(this, "Cannot create %s filter.ret:%d", name, result);
+        AV_NODE_ERROR("Cannot create %s filter.ret:%d", name, result);
         return false;
     }
     if (last && (result = avfilter_link(last, 0, filter, 0)) < 0) {
-        AUDIO_ERROR(this, "Error connecting filters.error:%d", result);
+        AV_NODE_ERROR("Error connecting filters.error:%d", result);
         return false;
     }
     last = filter;

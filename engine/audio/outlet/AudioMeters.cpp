@@ -41,7 +41,7 @@ void AudioMeters::checkSilence(AVBuffer& buffer) {
     const AVFrame* frame = audioFrameOf(buffer);
     if (!frame || !isSilent(*frame)) return;
     if (mSilenceOption > 0) mOutlet.post(MessageKind::kSilenceDetected);
-    AV_NODE_ERROR("silence audio : %ld", frame->pts);
+    AV_ERROR_OF(&mOutlet, "silence audio : %ld", frame->pts);
 }
 
 }  // namespace com::zq::qxm::player

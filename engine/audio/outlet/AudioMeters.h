@@ -21,7 +21,6 @@ public:
 
 private:
     void checkSilence(AVBuffer& frame);
-    const plinthkit::RefPtr<AVOsWrapper>* logCallback() const { return mOutlet.logCallback(); }
 
     AVNode& mOutlet;
     const bool mRmsEnabled;

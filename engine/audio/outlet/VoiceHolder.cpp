@@ -20,8 +20,7 @@ VoiceHolder::VoiceHolder(AVNode& outlet)
     : mOutlet(outlet),
       mPoolFlags(outlet.configInt(option::kVoicePoolFlags)),
       mUsesPool(outlet.panelInt(key::kVoicePool) != 0 || (mPoolFlags & kUsePool)),
-      mEnableGlobalMute(getGlobalIntValue(QxGlobalConfig::kEnableGlobalMute, 0) != 0),
-      mIsMute(outlet.panelInt(key::kMute) > 0) {}
+      mEnableGlobalMute(getGlobalIntValue(QxGlobalConfig::kEnableGlobalMute, 0) != 0) {}
 
 Strong<AVVoice> VoiceHolder::voice() const {
     std::lock_guard lock(mMutex);
@@ -45,7 +44,7 @@ bool VoiceHolder::open() {
                       (!mOutlet.configInt(option::kStartVoiceOpt) ||
                        voice->getIntValue(key::kVoiceCallbackActive | kKeyLocalOnly, 1) != 0);
     if (const int32_t result = runs ? 0 : voice->start(); result != 0) {
-        AV_NODE_ERROR("start voice failed: %d", result);
+        AV_ERROR_OF(&mOutlet, "start voice failed: %d", result);
         giveUp(std::move(voice), true);
         return false;
     }
@@ -69,11 +68,11 @@ Strong<AVVoice> VoiceHolder::procureVoice() {
     }
     const auto factory = mOutlet.panel().ref<AVFactory>(key::kModuleFactory);
     if (!voice && (!factory || factory->createVoicer(mAskedFor.kind, &mOutlet, voice) != 0)) {
-        AV_NODE_ERROR("create audio device fail : %d", mAskedFor.kind);
+        AV_ERROR_OF(&mOutlet, "create audio device fail : %d", mAskedFor.kind);
         return nullptr;
     }
     if (voice->open() == 0) return voice;
-    AV_NODE_ERROR("open voice failed: %d", mAskedFor.kind);
+    AV_ERROR_OF(&mOutlet, "open voice failed: %d", mAskedFor.kind);
     return nullptr;
 }
 
@@ -147,8 +146,9 @@ void VoiceHolder::applyMute_l() {
     const bool global = mEnableGlobalMute && getGlobalIntValue(QxGlobalConfig::kGlobalMute, 0) != 0;
     const bool globalEnded = std::exchange(mIsGloballyMute, global) && !global;
     if (!mVoice) return;
-    mVoice->setIsMute(global || mIsMute);
-    if (globalEnded && !mIsMute && mOutlet.configInt(option::kGlobalMuteFadeIn)) {
+    const bool isMute = mIsMute ? *mIsMute : mOutlet.panelInt(key::kMute) > 0;
+    mVoice->setIsMute(global || isMute);
+    if (globalEnded && !isMute && mOutlet.configInt(option::kGlobalMuteFadeIn)) {
         mVoice->updateVolumeFadeMode(AVVoice::kFadeIn);
     }
 }

@@ -51,7 +51,6 @@ private:
     void giveUp(Strong<AVVoice> voice, bool force);
     bool fitsPool(const AVVoice& voice) const;
     void applyMute_l();
-    const plinthkit::RefPtr<AVOsWrapper>* logCallback() const { return mOutlet.logCallback(); }
 
     AVNode& mOutlet;
     const int32_t mPoolFlags;
@@ -64,9 +63,10 @@ private:
 
     mutable std::mutex mMutex;  // guards the members below
     Strong<AVVoice> mVoice;
-    bool mIsMute;
     bool mIsGloballyMute = false;
-    std::optional<std::pair<float, float>> mVolume;  // until it is set, voices take the panel's
+    // Until they are set the panel's hold: the player can't reach an outlet that is still being made.
+    std::optional<bool> mIsMute;
+    std::optional<std::pair<float, float>> mVolume;
 };
 
 }  // namespace com::zq::qxm::player

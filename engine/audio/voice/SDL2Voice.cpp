@@ -5,8 +5,7 @@
 #include <cmath>
 #include <cstring>
 
-#include "engine/audio/AudioLog.h"
-#include "engine/audio/voice/SDLAudioManager.h"
+#include "engine/player/AVNode.h"
 #include "runtime/kit/Time.h"
 
 namespace com::zq::qxm::player {
@@ -64,48 +63,43 @@ SDL2Voice::~SDL2Voice() {
 
 int32_t SDL2Voice::open() {
     std::lock_guard lock(mDeviceMutex);
-    if (mDeviceId) return 0;
+    if (mDevice) return 0;
     if (AVVoice::open() != 0) {
-        AUDIO_ERROR(this, "SDLVoice open failed");
+        AV_NODE_ERROR("SDLVoice open failed");
         return -1;
     }
     mDeviceFormat = toSdlFormat(mFormat);
     if (!mDeviceFormat) {
-        AUDIO_ERROR(this, "SDLVoice advised audio format %d is not supported!", mFormat.sampleFormat);
+        AV_NODE_ERROR("SDLVoice advised audio format %d is not supported!", mFormat.sampleFormat);
         return -1;
     }
     if (mFormat.channels > UINT8_MAX) {
-        AUDIO_ERROR(this, "SDLVoice advised channel count %d is not supported!", mFormat.channels);
+        AV_NODE_ERROR("SDLVoice advised channel count %d is not supported!", mFormat.channels);
         return -1;
     }
     mRequiredBlocks = std::max(blocksFor(getIntValue(key::kVoiceLowMs, -1)), 1);
     allocateBlocks();
 
-    SDL_AudioSpec desired{}, obtained{};
+    SDL_AudioSpec desired{};
     desired.freq = mFormat.sampleRate;
     desired.format = mDeviceFormat;
     desired.channels = static_cast<uint8_t>(mFormat.channels);
     desired.samples = deviceBufferSamples(mFormat.sampleRate);
-    desired.userdata = this;  // outlives the callbacks: the destructor closes the device
-    desired.callback = [](void* voice, uint8_t* stream, int length) {
-        static_cast<SDL2Voice*>(voice)->pull({stream, static_cast<size_t>(length)});
-    };
-    mDeviceId = SDLAudioManager::instance().open(desired, &obtained);
-    if (!mDeviceId) {
-        AUDIO_ERROR(this, "SDLVoice can not open audio device: %s", SDL_GetError());
+    mDevice = SDLAudioManager::instance().open(desired);
+    if (!mDevice) {
+        AV_NODE_ERROR("SDLVoice can not open audio device: %s", SDL_GetError());
         return -1;
     }
     std::lock_guard blocks(mMutex);
-    mSilence = obtained.silence;
-    mDeviceBufferBytes = obtained.size;
-    mDeviceDelayNs = std::llround(buffersInDevice() * static_cast<double>(durationNs(obtained.size)));
+    mDeviceBufferBytes = mDevice->spec().size;
+    mDeviceDelayNs = std::llround(buffersInDevice() * static_cast<double>(durationNs(mDeviceBufferBytes)));
     return 0;
 }
 
 int32_t SDL2Voice::close() {
-    stop();
     std::unique_lock lock(mDeviceMutex);
-    const uint32_t device = std::exchange(mDeviceId, 0);
+    stopWithDeviceLock();
+    const SDLAudioManager::Device device = std::exchange(mDevice, nullptr);
     const int32_t previous = AVVoice::close();
     lock.unlock();
     if (device) SDLAudioManager::instance().close(device);
@@ -114,21 +108,25 @@ int32_t SDL2Voice::close() {
 
 int32_t SDL2Voice::start() {
     std::lock_guard lock(mDeviceMutex);
-    if (!mDeviceId) return -1;
+    if (!mDevice) return -1;
     if (isStarted()) return 0;
     {
         std::lock_guard blocks(mMutex);
         mLastPullNs = 0;
     }
     AVVoice::start();
-    SDL_PauseAudioDevice(mDeviceId, 0);
+    mDevice->play(*this);
     return 0;
 }
 
 int32_t SDL2Voice::stop() {
     std::lock_guard lock(mDeviceMutex);
+    return stopWithDeviceLock();
+}
+
+int32_t SDL2Voice::stopWithDeviceLock() {
     const int32_t previous = AVVoice::stop();
-    if (mDeviceId) SDL_PauseAudioDevice(mDeviceId, 1);
+    if (mDevice) mDevice->pause(*this);
     std::lock_guard blocks(mMutex);
     mRoomChanged.notify_all();
     return previous;
@@ -206,15 +204,13 @@ int32_t SDL2Voice::getQueueIsEmpty() {
     return mFilledBlocks.size() < mRequiredBlocks ? 0 : -1;
 }
 
-// SDL goes on calling back, into nowhere, when the sound server has gone away.
 bool SDL2Voice::isDeviceLost() {
     std::lock_guard lock(mDeviceMutex);
-    return mDeviceId && SDL_GetAudioDeviceStatus(mDeviceId) == SDL_AUDIO_STOPPED;
+    return mDevice && mDevice->isLost();
 }
 
-void SDL2Voice::pull(std::span<uint8_t> stream) {
+void SDL2Voice::mixInto(std::span<uint8_t> stream) {
     std::lock_guard lock(mMutex);
-    std::ranges::fill(stream, mSilence);
     if (!isStarted()) return;
     mLastPullNs = av_gettime_ns();
     // A little sound after a silence goes to the end of the buffer, so that no gap comes between it and the

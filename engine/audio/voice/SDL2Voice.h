@@ -7,12 +7,13 @@
 #include <vector>
 
 #include "engine/audio/voice/AVVoice.h"
+#include "engine/audio/voice/SDLAudioManager.h"
 
 namespace com::zq::qxm::player {
 
 // The writer copies each frame into a block and waits while enough are queued; SDL's thread mixes the blocks
 // into the device's buffer and hands them back.
-class SDL2Voice final : public AVVoice {
+class SDL2Voice final : public AVVoice, private SDLAudioDevice::Source {
 public:
     explicit SDL2Voice(AVValue* outlet);
     ~SDL2Voice() override;
@@ -40,11 +41,12 @@ private:
     int32_t writeFrame(AVBuffer& frame) override;
     void onSerialChanged() override;
 
+    int32_t stopWithDeviceLock();
     void allocateBlocks();
     int32_t blocksFor(int32_t durationMs) const;
     int32_t getQueueIsEmpty();
     bool isDeviceLost();
-    void pull(std::span<uint8_t> stream);  // on SDL's thread: allocates nothing and logs nothing
+    void mixInto(std::span<uint8_t> stream) override;
 
     bool hasRoom_l() const;
     void fillBlock_l(AVBuffer& frame);
@@ -52,14 +54,13 @@ private:
     int64_t durationNs(size_t bytes) const;
 
     // Set by open().
-    uint16_t mDeviceFormat = 0;
-    uint8_t mSilence = 0;
+    SDL_AudioFormat mDeviceFormat = 0;
     size_t mDeviceBufferBytes = 0;
     int64_t mDeviceDelayNs = 0;
     size_t mRequiredBlocks = 1;
 
-    std::mutex mDeviceMutex;  // guards mDeviceId and orders starts and stops; never taken by SDL's thread
-    uint32_t mDeviceId = 0;
+    std::mutex mDeviceMutex;  // guards mDevice and orders starts and stops; never taken by SDL's thread
+    SDLAudioManager::Device mDevice;
 
     std::mutex mMutex;  // guards the members below; never held during a call to the device
     std::condition_variable mRoomChanged;

@@ -4,6 +4,7 @@
 
 #include <thread>
 
+#include "platform/alsa_messages.h"
 #include "platform/sdl.h"
 #include "runtime/engine/AVLogger.h"
 
@@ -13,6 +14,7 @@ namespace {
 
 constexpr char kLogFile[] = "sdl_audio_manager";
 constexpr auto kMaxWaitForClosing = std::chrono::milliseconds(200);
+constexpr size_t kUnsharedDevices = 8;  // the others are left to further formats and to the host
 
 }  // namespace
 
@@ -28,31 +30,42 @@ bool SDLAudioManager::init() {
 
 void SDLAudioManager::terminate() {
     std::lock_guard lock(mMutex);
-    if (mOpenDevices > 0) {
-        AV_LOG(2, this, "SDLAudioManager terminate called while %d devices still active", mOpenDevices);
+    if (!mUsers.empty()) {
+        AV_LOG(2, this, "SDLAudioManager terminate called while %zu devices still active", mUsers.size());
     }
     quitIfIdle_l();
 }
 
-SDL_AudioDeviceID SDLAudioManager::open(const SDL_AudioSpec& desired, SDL_AudioSpec* obtained) {
+SDLAudioManager::Device SDLAudioManager::open(const SDL_AudioSpec& desired) {
     std::unique_lock lock(mMutex);
-    const auto attempt = [&] {
-        return init_l() ? SDL_OpenAudioDevice(nullptr, 0, &desired, obtained, 0) : 0;
-    };
-    SDL_AudioDeviceID device = attempt();
-    // Some hardware serves one at a time.
-    if (!device && mClosingDevices > 0 && awaitClosings(lock)) device = attempt();
-    if (device) {
-        ++mOpenDevices;
-    } else {
-        AV_LOG(4, this, "SDLAudioManager open: SDL_OpenAudioDevice failed: %s", SDL_GetError());
-    }
+    if (!init_l()) return nullptr;
+    Device device = mUsers.size() >= kUnsharedDevices ? findToShare_l(desired) : nullptr;
+    if (!device) device = openNew_l(desired);
+    if (!device) device = findToShare_l(desired);
+    if (!device && mClosingDevices > 0 && awaitClosings(lock) && init_l()) device = openNew_l(desired);
+    if (device) ++mUsers[device];
     return device;
 }
 
-void SDLAudioManager::close(SDL_AudioDeviceID device) {
-    SDL_PauseAudioDevice(device, 1);  // waits for a callback that is running
+SDLAudioManager::Device SDLAudioManager::openNew_l(const SDL_AudioSpec& desired) {
+    const platform::AlsaMessages alsaMessages;
+    if (Device device = std::make_shared<SDLAudioDevice>(); device->open(desired)) return device;
+    AV_LOG(4, this, "SDLAudioManager open: SDL_OpenAudioDevice failed: %s", SDL_GetError());
+    if (!alsaMessages.first().empty()) AV_LOG(4, this, "ALSA: %s", alsaMessages.first().c_str());
+    return nullptr;
+}
+
+SDLAudioManager::Device SDLAudioManager::findToShare_l(const SDL_AudioSpec& desired) const {
+    for (const auto& [device, users] : mUsers) {
+        if (device->canPlay(desired)) return device;
+    }
+    return nullptr;
+}
+
+void SDLAudioManager::close(const Device& device) {
     std::unique_lock lock(mMutex);
+    if (--mUsers.at(device) > 0) return;
+    mUsers.erase(device);
     ++mClosingDevices;
     try {
         std::thread(&SDLAudioManager::finishClosing, this, device).detach();
@@ -63,11 +76,10 @@ void SDLAudioManager::close(SDL_AudioDeviceID device) {
     }
 }
 
-void SDLAudioManager::finishClosing(SDL_AudioDeviceID device) {
+void SDLAudioManager::finishClosing(const Device& device) {
     platform::attachThreadToSdl();
-    SDL_CloseAudioDevice(device);
+    device->close();
     std::lock_guard lock(mMutex);
-    --mOpenDevices;
     --mClosingDevices;
     quitIfIdle_l();
     mClosed.notify_all();
@@ -79,13 +91,14 @@ bool SDLAudioManager::awaitClosings(std::unique_lock<std::mutex>& lock) {
 
 bool SDLAudioManager::init_l() {
     platform::attachThreadToSdl();
+    const platform::AlsaMessages alsaMessages;
     if (!mInited) mInited = platform::startSdlAudio();
     if (!mInited) AV_LOG(4, this, "SDLAudioManager init SDL_INIT_AUDIO failed: %s", SDL_GetError());
     return mInited;
 }
 
 void SDLAudioManager::quitIfIdle_l() {
-    if (!mInited || mOpenDevices > 0) return;
+    if (!mInited || !mUsers.empty() || mClosingDevices > 0) return;
     platform::stopSdlAudio();
     mInited = false;
 }

@@ -1,38 +1,45 @@
-// Keeps SDL's audio subsystem running while any player has a device open.
+// Hands out SDL's sound devices, and keeps its audio subsystem running while any of them is open.
 #pragma once
 
-#include <SDL_audio.h>
-
 #include <condition_variable>
+#include <map>
+#include <memory>
 #include <mutex>
+
+#include "engine/audio/voice/SDLAudioDevice.h"
 
 namespace com::zq::qxm::player {
 
-// Any thread may call. Each device has one owner, who doesn't use it after close().
+// Any thread may call.
 class SDLAudioManager {
 public:
+    using Device = std::shared_ptr<SDLAudioDevice>;
+
     static SDLAudioManager& instance();  // never destroyed: a player may still run while the process ends
 
     bool init();
     void terminate();  // does nothing while devices are open
 
-    // The default output device, paused; 0 on failure. SDL converts where the hardware has another format.
-    SDL_AudioDeviceID open(const SDL_AudioSpec& desired, SDL_AudioSpec* obtained);
-    // The callback isn't called any more when this returns. A sound server can take seconds over the rest, or
-    // never answer: that goes on in the background then.
-    void close(SDL_AudioDeviceID device);
+    // A device of the caller's own. SDL has only 15 for the whole process, and some hardware serves one at a
+    // time: where they are scarce, one that plays this format already is shared. Null on failure.
+    Device open(const SDL_AudioSpec& desired);
+    // Once for each open(), with the caller's source paused; the last user closes the device. A sound server
+    // can take seconds over that, or never answer: it goes on in the background then.
+    void close(const Device& device);
 
 private:
     SDLAudioManager() = default;
 
-    void finishClosing(SDL_AudioDeviceID device);
+    void finishClosing(const Device& device);
     bool awaitClosings(std::unique_lock<std::mutex>& lock);
+    Device openNew_l(const SDL_AudioSpec& desired);
+    Device findToShare_l(const SDL_AudioSpec& desired) const;
     bool init_l();
     void quitIfIdle_l();
 
     std::mutex mMutex;  // guards the members below
     bool mInited = false;
-    int mOpenDevices = 0;  // with those that are closing
+    std::map<Device, int> mUsers;  // how many each open device has
     int mClosingDevices = 0;
     std::condition_variable mClosed;
 };

@@ -15,6 +15,8 @@ constexpr int64_t kDefaultTargetMs = 1000;
 constexpr int32_t kReasonDetected = 1;
 constexpr int32_t kAudioDry = 1, kVideoDry = 2;
 constexpr int32_t kSilentDirectBufferingOn = 4;
+constexpr int32_t kNotLinked = -2;
+constexpr size_t kLongestStateText = 256;
 
 // Read for each buffering: the host may change them while it plays.
 AVStreamBufferingMotion::Settings readSettings(const AVNode& node) {
@@ -38,6 +40,7 @@ void BufferingControl::prepareBuffering(Cause cause, int32_t dryStream, int64_t 
     tellUpstream(pack::kBufferingStart);
     mNode.setBuffering(true);
     if (cause == Cause::kRanDry) {
+        logDryPipeline();
         AV_LOG(2, &mNode, "------->send preBuffering event");
         mNode.post(MessageKind::kPreBuffering, notice::kPreBuffering,
                    dryStream == AVSource::kAudio ? kAudioDry : kVideoDry);
@@ -47,6 +50,17 @@ void BufferingControl::prepareBuffering(Cause cause, int32_t dryStream, int64_t 
     if (cause != Cause::kRanDry || mNode.panelInt(option::kReportBufferingAtOnce) != 0) {
         notifyBufferUpdateState(true);
     }
+}
+
+void BufferingControl::logDryPipeline() {
+    const auto emptiness = [](const AVStreamPad::Ref& pad) {
+        return pad->isLinked() ? pad->getIntValue(key::kEmpty, -1) : kNotLinked;
+    };
+    AV_LOG(2, &mNode,
+           "check is wait.mPlayState:%d,inputer state:%d,audio stream size:%d,audio mQueue size:%d,out queue "
+           "size:%d",
+           mNode.isPaused(), mNode.mInputerPad->getIntValue(key::kNodeState, -1),
+           emptiness(mNode.mAudioInputPad), mNode.mAudio.queuedFrames(), emptiness(mNode.mAudioOutputPad));
 }
 
 std::optional<int64_t> BufferingControl::checkBufferingEnd(const PipelineLevels& levels, int64_t nowMs) {
@@ -72,11 +86,16 @@ std::optional<int64_t> BufferingControl::checkBufferingEnd(const PipelineLevels&
 }
 
 std::optional<bool> BufferingControl::requestLoadControlResult() {
-    const auto loadControl = mNode.panel().traits().get<AVLoadControl>();
+    const auto trait = mNode.panel().traits().get<AVLoadControl>();
+    AVLoadControl* loadControl =
+        trait ? trait.get() : static_cast<AVLoadControl*>(mNode.panel().getPtrValue(key::kHostObject));
     if (!loadControl) return std::nullopt;
+
     const float speed = positiveOr(floatValue(mNode.panel(), key::kSpeed, 0), 1.f);
-    return loadControl->shouldStartPlayback(mNode.mInputerPad->getInt64Value(key::kCachedMs, 0), speed,
-                                            mRebuffering);
+    const int64_t cachedMs = mNode.mInputerPad->getInt64Value(key::kCachedMs, 0);
+    const bool starts = loadControl->shouldStartPlayback(cachedMs, speed, mRebuffering);
+    if (starts) AV_LOG(2, &mNode, "sp: %d, cache: %ld, s: %f, rb: %d", starts, cachedMs, speed, mRebuffering);
+    return starts;
 }
 
 void BufferingControl::notifyBufferUpdateState(bool start) {
@@ -102,20 +121,26 @@ void BufferingControl::tellUpstream(int32_t code) {
 
 void BufferingControl::processBufferingTimeoutFailure() {
     if (std::exchange(mBufferingTimeoutReported, true)) return;
-    const auto queues = [this](int32_t stream) {
-        AVValue& decoder = *mNode.inputPad(stream);
-        return "[ie:" + std::to_string(decoder.getIntValue(key::kFull, -1)) + ",qc[i:" +
-               std::to_string(mNode.mInputerPad->getIntValue(streamKey(key::kQueuedCount, stream), -1)) +
-               ",d:" + std::to_string(decoder.getIntValue(key::kQueuedCount, -1)) +
-               ",p:" + std::to_string(mNode.lane(stream).queuedFrames()) + "]]";
-    };
-    const std::string text = "buffering [pse:" + std::to_string(mNode.getState()) +
-                             ",pps:" + std::to_string(mNode.isPaused()) +
-                             ",ise:" + std::to_string(mNode.mInputerPad->getIntValue(key::kNodeState, -1)) +
-                             "],a" + queues(AVSource::kAudio) + ",v" + queues(AVSource::kVideo);
-    AV_LOG(3, &mNode, "%s", text.c_str());
-    av_log_to_callback(mNode.logCallback(), 2, 0, "%s", text.c_str());
+    char text[kLongestStateText];
+    snprintf(text, sizeof text, "buffering [pse:%d,pps:%d,ise:%d],a%s,v%s", mNode.getState(),
+             mNode.isPaused(), mNode.mInputerPad->getIntValue(key::kNodeState, -1),
+             describeQueues(AVSource::kAudio).c_str(), describeQueues(AVSource::kVideo).c_str());
+    AV_LOG(3, &mNode, "%s", text);
+    av_log_to_callback(logCallbackOf(mNode), 2, 0, "%s", text);
     mNode.post(MessageKind::kError, error::kBufferingTimeout, failure::kStop);
+}
+
+// Whether the decoder is full, and what waits in the formater, in the decoder and here.
+std::string BufferingControl::describeQueues(int32_t stream) {
+    const auto ofDecoder = [&](uint32_t key) {
+        const AVStreamPad::Ref& decoder = mNode.inputPad(stream);
+        return decoder->isLinked() ? decoder->getIntValue(key, -1) : kNotLinked;
+    };
+    char text[kLongestStateText];
+    snprintf(text, sizeof text, "[ie:%d,qc[i:%d,d:%d,p:%d]]", ofDecoder(key::kFull),
+             mNode.mInputerPad->getIntValue(streamKey(key::kQueuedCount, stream), -1),
+             ofDecoder(key::kQueuedCount), mNode.lane(stream).queuedFrames());
+    return text;
 }
 
 }  // namespace com::zq::qxm::player

@@ -1,6 +1,8 @@
 // Carries out a buffering: halts the outputs, tells the neighbours and the host, and ends it again.
 #pragma once
 
+#include <string>
+
 #include "engine/player/playback/AVStreamMotion.h"
 
 namespace com::zq::qxm::player {
@@ -28,6 +30,8 @@ private:
     std::optional<bool> requestLoadControlResult();
     void notifyBufferUpdateState(bool start);
     void tellUpstream(int32_t code);
+    void logDryPipeline();
+    std::string describeQueues(int32_t stream);
 
     AVBasePlayer& mNode;
     std::optional<AVStreamBufferingMotion> mMotion;

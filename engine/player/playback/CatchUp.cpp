@@ -14,8 +14,8 @@ constexpr int64_t kDefaultIntervalMs = 1000;
 constexpr int64_t kDefaultLongestSkipMs = 5000;
 constexpr int64_t kDefaultKeptMs = 300;
 constexpr int64_t kDefaultLongestSkipCostMs = 3000;
-constexpr int64_t kShortestSkipMs =
-    200;  // less is the unevenness of the network, or the cost of the last skip
+// Less is the unevenness of the network, or the cost of the last skip.
+constexpr int64_t kShortestSkipMs = 200;
 
 }  // namespace
 
@@ -61,7 +61,8 @@ SkipManager::Verdict SkipManager::update(int32_t stream, int64_t pts, int64_t no
 }
 
 int64_t SkipManager::reachedPts() const {
-    return std::min(mToPts, std::max(mStreams[0].pts.value_or(mFromPts), mStreams[1].pts.value_or(mFromPts)));
+    return std::min(mToPts, std::max(mStreams[AVSource::kVideo].pts.value_or(mFromPts),
+                                     mStreams[AVSource::kAudio].pts.value_or(mFromPts)));
 }
 
 std::string SkipManager::report(int64_t nowMs) const {

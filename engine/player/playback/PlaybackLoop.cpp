@@ -72,8 +72,7 @@ bool PlaybackLoop::setupBeforePlaying() {
     mVideo.connect(mNode.mVideoInputPad);
     mAudio.connect(mNode.mAudioInputPad);
     if (!mVideo.isActive() && !mAudio.isActive()) {
-        AV_LOG(4, &mNode, "no audio and no video inSources");
-        av_log_to_callback(mNode.logCallback(), 1, 0, "no audio and no video inSources");
+        AV_ERROR_OF(&mNode, "no audio and no video inSources");
         mNode.post(MessageKind::kError, error::kStartFailed, failure::kStop);
         return false;
     }
