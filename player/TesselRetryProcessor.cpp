@@ -85,7 +85,7 @@ void TesselRetryProcessor::setRetryTimeInterval(int32_t intervalMs) {
 
 void TesselRetryProcessor::setStallRetryTimeInterval(int64_t intervalMs) {
     TESSEL_LOGD(mInstanceId, "retryTimeInterval: %" PRId64, intervalMs);
-    mStallRetryIntervalMs = intervalMs;
+    if (intervalMs > 0) mStallRetryIntervalMs = intervalMs;
 }
 
 void TesselRetryProcessor::setStallRetryTimeout(int64_t timeoutMs) {
@@ -316,7 +316,7 @@ void TesselRetryProcessor::cancelStall() {
 void TesselRetryProcessor::onStallTimer() {
     const int64_t stallMs = TesselTime::nowMs() - *mEpisode.stallStartMs;
     if (stallMs >= mStallRetryTimeoutMs) {
-        TESSEL_LOGD(mInstanceId, "giving up the stall after %" PRId64 " ms", stallMs);
+        TESSEL_LOGD(mInstanceId, "MSG_STALL_RETRY not timeout");
         const TesselErrorRecord error(TesselErrorRecord::kStallTimeout, "Stall retry timeout",
                                       base::TesselJSONObject().put("stallTime", stallMs));
         return handleRetryForError(Action::kReportOutside, &error);

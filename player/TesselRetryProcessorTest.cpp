@@ -136,6 +136,13 @@ TEST(RetryProcessor, ReopensDuringAStallUntilItsTimeOut) {
     EXPECT_EQ(owner.after([] {}, 5), "now reset reset end-100007");
 }
 
+TEST(RetryProcessor, LeavesEachOpenOfAStallSomeTime) {
+    Owner owner;
+    owner.retry.setStallRetryTimeInterval(kNeverMs);
+    owner.retry.setStallRetryTimeInterval(0);
+    EXPECT_EQ(owner.after([&] { owner.retry.onStall(true, false); }, 5), "");
+}
+
 TEST(RetryProcessor, LeavesNoStallTimerBehind) {
     const struct {
         const char* name;
