@@ -54,10 +54,17 @@ std::string headerLines(const TesselPlayer::Headers& headers, int32_t logId) {
     return lines;
 }
 
+struct Family {
+    Ids ids;
+    const char* name;  // in the log
+};
+
 template <class T, class Set>
-void pass(const TesselPlayerOnceConfig::Options<T>& options, Ids family, Set set) {
-    for (const auto& [key, value] : options)
-        if (family.contain(key.key()) || kAnyOptions.contain(key.key())) set(key.key(), value);
+void pass(const TesselPlayerOnceConfig::Options<T>& options, Family family, int32_t logId, Set set) {
+    for (const auto& [key, value] : options) {
+        if (key.key() == -1) TESSEL_LOGW(logId, "unsupported %s %s", family.name, key.toString().c_str());
+        if (family.ids.contain(key.key()) || kAnyOptions.contain(key.key())) set(key.key(), value);
+    }
 }
 
 }  // namespace
@@ -71,19 +78,20 @@ QxOnceConfig makeEngineConfig(const TesselPlayerOnceConfig& options, const Tesse
     config.setIntValue(option::kBusinessType, 0);
 
     for (const auto& [id, value] : options.getDirectIntOptions()) config.setIntValue(id, value);
-    pass(options.getIntOptions(), kLegacyIntOptions, [&](int32_t id, int32_t value) {
+    pass(options.getIntOptions(), {kLegacyIntOptions, "int key:"}, logId, [&](int32_t id, int32_t value) {
         if (kLegacyIntOptions.contain(id))
             config.setLegacyInt(LegacyIntKey(id), value);
         else
             config.setIntValue(id, value);
     });
-    pass(options.getLongOptions(), kLongOptions,
+    pass(options.getLongOptions(), {kLongOptions, "long key"}, logId,
          [&](int32_t id, int64_t value) { config.setInt64Value(QxAVLongKey(id), value); });
-    pass(options.getFloatOptions(), kFloatOptions,
+    pass(options.getFloatOptions(), {kFloatOptions, "float key"}, logId,
          [&](int32_t id, float value) { config.setFloatValue(QxAVFloatKey(id), value); });
-    pass(options.getStringOptions(), kStringOptions, [&](int32_t id, const std::string& value) {
-        config.setStringValue(QxAVStringKey(id), String::fromStd(value));
-    });
+    pass(options.getStringOptions(), {kStringOptions, "string key"}, logId,
+         [&](int32_t id, const std::string& value) {
+             config.setStringValue(QxAVStringKey(id), String::fromStd(value));
+         });
 
     if (const std::string lines = headerLines(headers, logId); !lines.empty())
         config.setStringValue(QxAVStringKey(option::kHttpHeaders), String::fromStd(lines));

@@ -24,10 +24,12 @@ constexpr int32_t kUnusedNotices[] = {
     notice::kPlayerReset,  notice::kBufferLevel,         notice::kPlayerReleased,   notice::kVolumeChanged,
 };
 constexpr int32_t kLastUsedNotice = notice::kVideoRenderStallMetric;
+constexpr int64_t kBufferFullPercent = 100;
 
 // Some codes hold two numbers.
+constexpr int kHalfBits = 16;
 int32_t lowHalf(int64_t code) { return static_cast<int32_t>(code & UINT16_MAX); }
-int32_t highHalf(int64_t code) { return static_cast<int32_t>(code >> 16); }
+int32_t highHalf(int64_t code) { return static_cast<int32_t>(code >> kHalfBits); }
 
 }  // namespace
 
@@ -199,7 +201,7 @@ void TesselMediaPlayer::onNotify(int32_t what, int64_t code, const std::string& 
             mStatus = kPrepared;
             return tell(&Callback::onPrepared);
         case notice::kBufferingUpdate:
-            if (code == 100) log("update buffer");
+            if (code == kBufferFullPercent) log("update buffer");
             return;
         case notice::kVideoSizeChanged:
             mVideoWidth = lowHalf(code);

@@ -118,10 +118,9 @@ void TesselPlayer::setDataSource(const std::string& url, const Headers& headers)
 
 int32_t TesselPlayer::setWindow(const QxWindowClient& window) {
     TESSEL_LOGD(mInstanceId, "window: %d", window.getWid());
-    const QxWindowClient before = std::exchange(mEngine->window, window);
+    mEngine->window = window;
     if (!window.isValid()) {
         TESSEL_LOGW(mInstanceId, "window is null.");
-        before.unbindPlayer();  // the host may be about to destroy it
         return -1;
     }
     if (!mEngine->player) return -1;

@@ -20,6 +20,7 @@ public:
     TesselPlayerConfig(const std::shared_ptr<base::TesselLooper>& looper, TesselPlayerOnceConfig* onceConfig);
     ~TesselPlayerConfig() override;
 
+    using TesselConfig::getInstanceId;
     TesselDNS& getDNS() override { return mDNS; }
     TesselLiveLoggerService& getLoggerService() override { return mLoggerService; }
     const std::shared_ptr<TesselFerrio>& getFerrio() const override { return mFerrio; }

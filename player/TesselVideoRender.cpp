@@ -1,5 +1,6 @@
 #include "player/TesselVideoRender.h"
 
+#include <utility>
 #include <vector>
 
 #include "api/common/OrvaneNames.h"
@@ -64,9 +65,14 @@ void TesselVideoRender::updatePlayer(std::shared_ptr<TesselMediaPlayer> player) 
 void TesselVideoRender::setWindow(void* nativeWindow) {
     TESSEL_LOGI(mInstanceId, "setWindow");
     // The engine asks the window for its size whenever it draws.
-    mWindows->host = nativeWindow ? nimbrel::qxplayer::QxWindowFactory::fromWin32Window(nativeWindow, 0, 0)
-                                  : QxWindowClient();
-    if (mPlayer && !mWindows->frames) mPlayer->setWindow(mWindows->host);
+    const QxWindowClient window =
+        nativeWindow ? nimbrel::qxplayer::QxWindowFactory::fromWin32Window(nativeWindow, 0, 0)
+                     : QxWindowClient();
+    // The engine would keep the first client of a window, and only that one can end its drawing.
+    if (window == mWindows->host) return;
+    // The host may be about to destroy the old one, and a stopped engine may still have it.
+    std::exchange(mWindows->host, window).unbindPlayer();
+    if (mPlayer && !mWindows->frames) mPlayer->setWindow(window);
 }
 
 void TesselVideoRender::enableVideoFrameObserver(std::shared_ptr<OrvaneObserver> observer, bool enable,

@@ -19,7 +19,8 @@ namespace tesselplayer::module {
 class TesselMediaPlayer;
 class TesselPlayerConfig;
 
-// Belongs to the player's thread; the const operations are for any thread.
+// Belongs to the player's thread; the const operations are for any thread. So is setWindow, if the owner
+// keeps it apart from the other operations and from the media player's start and stop.
 class TesselVideoRender final : public TesselEffectSource {
 public:
     explicit TesselVideoRender(TesselPlayerConfig* config);  // the configuration owns it
@@ -30,7 +31,8 @@ public:
     int32_t getInstanceId() const { return mInstanceId; }
     void updatePlayer(std::shared_ptr<TesselMediaPlayer> player);  // the current one, at every change
 
-    void setWindow(void* nativeWindow);  // an X11 window id; null means none
+    // An X11 window id; null means none. Nothing is drawn into the previous one once this returns.
+    void setWindow(void* nativeWindow);
     // The observer gets the frames in place of the window, from the next open on and on an engine thread.
     // They come as RGBA32 in a ByteBuffer or ByteArray; other wishes are refused and change nothing.
     void enableVideoFrameObserver(std::shared_ptr<orvane::OrvaneObserver> observer, bool enable,

@@ -36,6 +36,13 @@ constexpr float kPitchIsSetAbove = -999;
 // The values of the settings "FOV" and "DesireFov".
 enum FovType : int32_t { kHalfSphere, kFullSphere, kQuarterSphere };
 constexpr int32_t kFullCircle = 360;
+constexpr int32_t kHalfCircle = 180;
+constexpr int32_t kQuarterCircle = 90;
+
+int32_t degreesOf(int32_t fovType) {
+    if (fovType == kHalfSphere) return kHalfCircle;
+    return fovType == kQuarterSphere ? kQuarterCircle : kFullCircle;
+}
 
 }  // namespace
 
@@ -64,15 +71,13 @@ void TesselXRController::deriveRenderParams() {
         .projectionModel = vr.ProjectionModel,
         .perspectiveView = vr.PerspecView,
         .viewportRatio = vr.ViewPortRatio,
-        .fovDegrees = kFullCircle / (vr.FOV == kHalfSphere      ? 2
-                                     : vr.FOV == kQuarterSphere ? 4
-                                                                : 1),
-        .desiredFovDegrees = kFullCircle / (vr.DesireFov == kHalfSphere ? 2 : 1),
+        .fovDegrees = degreesOf(vr.FOV),
+        .desiredFovDegrees = vr.DesireFov == kHalfSphere ? kHalfCircle : kFullCircle,
         .scopicMode = vr.ScopicType + 1,
         .enableBackgroundSticker = vr.BackgroundStickerEnable,
         .outputTextureScale = vr.PanoOutTextureScale,
         .vsyncFps = vr.VsyncFps,
-        .backgroundTextureSize = std::clamp(vr.BackgroundTexSize.value(), kFullCircle / 2, kFullCircle),
+        .backgroundTextureSize = std::clamp(vr.BackgroundTexSize.value(), kHalfCircle, kFullCircle),
         .desiredFov = vr.DesireFov,
         .enableSensorSmoother = vr.SensorEnableSmoother,
         .sensorSmoothFactor = vr.SensorSmoothFactor,

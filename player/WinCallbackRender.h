@@ -24,9 +24,8 @@ public:
     WinCallbackRender& operator=(const WinCallbackRender&) = delete;
 
     const nimbrel::qxplayer::QxWindowClient& getWindowClient() const { return mWindow; }
-    void setReceiver(std::shared_ptr<const Receiver> receiver) {
-        mReceiver.set(std::move(receiver));
-    }  // or null
+    // With null the frames go nowhere.
+    void setReceiver(std::shared_ptr<const Receiver> receiver) { mReceiver.set(std::move(receiver)); }
     // Waits for a frame that the observer has in hand, so hold nothing that the host's calls need.
     void destroyWindowClient() { nimbrel::qxplayer::QxWindowFactory::destroy(mWindow); }
 

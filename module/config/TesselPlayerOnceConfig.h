@@ -21,6 +21,7 @@ public:
     static constexpr int32_t kPriority = 3;
 
     TesselPlayerOnceConfig();
+    int32_t getInstanceId() const { return mInstanceId; }
 
     // False, with a logged reason, for an option that can't be written, that the engine doesn't support or
     // that has another type. A lower priority than kPriority replaces a value only when it is above the
