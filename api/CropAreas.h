@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdint>
 #include <mutex>
+#include <optional>
 
 #include "api/include/OrvaneFrames.h"
 
@@ -20,13 +21,13 @@ public:
     void set(OrvaneCropType type, const OrvaneVideoArea& area) {
         std::lock_guard lock(mMutex);
         if (type == OrvaneCropTypeVideo) mVideo = area;
-        if (type == OrvaneCropTypeComposer)
-            mComposer = area.width > 0 && area.height > 0 ? area : OrvaneVideoArea();
+        if (type == OrvaneCropTypeComposer) mComposer = area;
     }
 
     void reset() {
         std::lock_guard lock(mMutex);
-        mVideo = mComposer = {};
+        mVideo = {};
+        mComposer.reset();
     }
 
     OrvaneVideoArea videoArea() const {
@@ -34,20 +35,27 @@ public:
         return mVideo;
     }
 
+    bool hasComposerArea() const {
+        std::lock_guard lock(mMutex);
+        return mComposer.has_value();
+    }
+
     Size crop(Size size) const {
         std::lock_guard lock(mMutex);
-        for (const OrvaneVideoArea& area : {mComposer, mVideo})
-            size = {scale(size.width, area.width), scale(size.height, area.height)};
-        return size;
+        if (mComposer && mComposer->width > 0 && mComposer->height > 0) size = partOf(size, *mComposer);
+        return partOf(size, mVideo);
     }
 
 private:
-    static int32_t scale(int32_t pixels, float fraction) {
-        return static_cast<int32_t>(std::lround(static_cast<float>(pixels) * fraction));
+    static Size partOf(Size size, const OrvaneVideoArea& area) {
+        const auto scale = [](int32_t pixels, float fraction) {
+            return static_cast<int32_t>(std::lround(static_cast<float>(pixels) * fraction));
+        };
+        return {scale(size.width, area.width), scale(size.height, area.height)};
     }
 
     mutable std::mutex mMutex;  // guards both
-    OrvaneVideoArea mComposer;
+    std::optional<OrvaneVideoArea> mComposer;
     OrvaneVideoArea mVideo;
 };
 

@@ -24,7 +24,6 @@ constexpr struct {
 } kLoggedNotices[] = {
     {notice::kVideoRenderStart, "IsVideoRenderStart"},
     {notice::kStreamParameterChanged, "IsStreamParameterChange", "stream type"},
-    {notice::kSpeedChanged, "IsSpeedChange", "speed x 1000:"},
     {notice::kVideoBitrateChanged, "IsVideoStreamBitrateChanged", "bitrate:"},
     {notice::kAudioRenderStall, "IsAudioRenderStall", "stallTimeMs:"},
     {notice::kVideoRenderStall, "IsVideoRenderStall", "stallTimeMs:"},
@@ -45,7 +44,6 @@ constexpr struct {
     {notice::kPlayerReadyToPlay, "IsPlayerReadyToPlay"},
     {notice::kPlayerStopped, "IsPlayerStopped"},
     {notice::kVideoRenderDeviceChanged, "IsVideoRenderDeviceChanged", "extra:"},
-    {notice::kAudioDecodeErrors, "IsAudioDecodeErrorConsumed", "error count:"},
     {notice::kPlayerStarted, "IsPlayerStarted"},
     {notice::kOutOfSyncAtOutlet, "IsRenderSyncOutStart"},
     {notice::kInSyncAtOutlet, "IsRenderSyncOutEnd"},
@@ -56,6 +54,12 @@ constexpr struct {
 
 void logNotice(int32_t logId, const TesselMediaPlayer& player, int32_t what, int64_t value) {
     const void* playerId = base::logId(player.getInstanceId());
+    constexpr double kSpeedUnit = 1000;
+    if (what == notice::kSpeedChanged)
+        TESSEL_LOGD(logId, "player: %p, IsSpeedChange, speed: %f", playerId,
+                    static_cast<double>(value) / kSpeedUnit);
+    if (what == notice::kAudioDecodeErrors)
+        TESSEL_LOGI(logId, "player: %p, IsAudioDecodeErrorConsumed, error count: %" PRId64, playerId, value);
     for (const auto& row : kLoggedNotices) {
         if (row.what != what) continue;
         if (row.valueName) {
@@ -118,8 +122,11 @@ void EngineNotices::onVideoSizeChanged(MediaPlayer* player, int32_t width, int32
 void EngineNotices::reportVideoSize() {
     const CropAreas::Size whole{mPlayer.facts.videoWidth, mPlayer.facts.videoHeight};
     const CropAreas::Size cropped = mPlayer.cropAreas.crop(whole);
-    TESSEL_LOGD(mPlayer.id, "player: %p, width: %d, height: %d, crop width %d, crop height %d",
-                mPlayer.mediaPlayerId(), whole.width, whole.height, cropped.width, cropped.height);
+    TESSEL_LOGD(mPlayer.id,
+                "player: %p, width: %d, height: %d, crop width %d, crop height %d, "
+                "enableBefFilterComposerCrop: %d",
+                mPlayer.mediaPlayerId(), whole.width, whole.height, cropped.width, cropped.height,
+                mPlayer.cropAreas.hasComposerArea());
     mPlayer.observer->onVideoSizeChanged(mPlayer.owner, cropped.width, cropped.height);
 }
 

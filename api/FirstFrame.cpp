@@ -71,7 +71,11 @@ void FirstFrame::onFirstFrameRendered(bool isVideo) {
     const bool isFirstOfPlay = !std::exchange(mPlayer.play.showedFirstFrame, true);
     collectFirstFrameTimings();
     mPlayer.setStatus(OrvaneStatusPlaying);
-    isFirstOfPlay ? reportFirstOfPlay() : reportFirstAfterReopen();
+    if (isFirstOfPlay) {
+        reportFirstOfPlay();
+    } else {
+        reportFirstAfterReopen();
+    }
     if (isVideo) mPlayer.observer->onFirstVideoFrameRender(mPlayer.owner, isFirstOfPlay);
     reportWhatWasPending(nowMs);
     mMonitors.startPeriodicTasks();

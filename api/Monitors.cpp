@@ -103,7 +103,7 @@ void Monitors::startPeriodicTasks() {
         mPlayer.thread.schedule(Task::kAudioMetric, metric.DelayTime);
     if (const auto& silence = settings->logSilentVoice;
         silence.Enable == 1 && settings->StreamVoiceDBEnable == 1 && silence.CheckInterval > 0 &&
-        silence.SilenceVoiceThreshold > 0) {
+        silence.SilenceVoiceThreshold != 0) {  // levels are below 0 dB
         mPlayer.thread.schedule(Task::kDetectSilenceVoice, silence.CheckInterval);
     }
 }

@@ -53,7 +53,28 @@ OrvaneImpl::OrvaneImpl() {
 void OrvaneImpl::init() {
     const TesselScopeTimer timer(TesselScopeTimer::Unit::Us, TESSEL_LOG_INFO(mPlayer.id));
     mPlayer.createComponents(&mNotices, &mNotices, &mRecovery);
+    logComponents();
     mInitDone = true;
+}
+
+// Each component's own lines carry only its id; these two tell to which player it belongs.
+void OrvaneImpl::logComponents() {
+    const void* retry = logId(mPlayer.retry->getInstanceId());
+    const void* logService = logId(mPlayer.logger().getId());
+    const void* process = logId(mPreparation.url().processId());
+    const void* render = logId(mPlayer.videoRender().getInstanceId());
+    const void* ferrio = logId(mPlayer.ferrio().getInstanceId());
+    TESSEL_LOGI(
+        mPlayer.id,
+        "0/7 > OrvaneImpl, player: %p, retry: %p, logService: %p, process: %p, render: %p, ferrio: %p, ",
+        mPlayer.mediaPlayerId(), retry, logService, process, render, ferrio);
+    TESSEL_LOGI(mPlayer.id,
+                "API > OrvaneImpl, looper %p, taskHandle: %p, apiHandle: %p, player: %p, config: %p, "
+                "logService: %p, retry: %p, process: %p, render: %p, ferrio: %p, onceConfig: %p",
+                static_cast<void*>(mPlayer.thread.looper().get()), logId(mPlayer.thread.taskHandlerId()),
+                logId(mPlayer.thread.apiHandlerId()), mPlayer.mediaPlayerId(),
+                logId(mPlayer.config->getInstanceId()), logService, retry, process, render, ferrio,
+                logId(mPlayer.onceConfig.getInstanceId()));
 }
 
 void OrvaneImpl::afterInit() {
@@ -93,7 +114,8 @@ OrvaneImpl::~OrvaneImpl() {
 
 bool OrvaneImpl::setConfig(const OrvaneConfiguration& config) {
     LOG_CALL(", config: %s", config.toString());
-    post([this, config] {
+    const bool isRefused = mPlayer.thread.runsInPlace() && mPlayer.mediaPlayer->isPlaying();
+    run([this, config] {
         mPlayer.retry->setRetryCountLimit(config.retryMaxCount);
         mPlayer.retry->setRetryTimeInterval(config.retryIntervalTimeMs);
         mPlayer.retry->setStallRetryTimeInterval(config.retryIntervalTimeMs);
@@ -105,7 +127,7 @@ bool OrvaneImpl::setConfig(const OrvaneConfiguration& config) {
         mPlayer.bundle()->player.projectKey = fieldValue(config.projectKey);
         mPlayer.config->setConfiguration(config);
     });
-    return true;
+    return !isRefused;
 }
 
 void OrvaneImpl::setObserver(OrvaneObserver* observer) {
@@ -193,7 +215,11 @@ void OrvaneImpl::setStreamDataInfo(const char* streamData, bool async) {
         return;
     }
     LOG_CALL(", resolution: %s", resolutionToString(mPlayer.facts.resolution));
-    const auto store = [this, text = copyOf(streamData)] { mPreparation.doSetStreamDataInfo(text); };
+    const auto store = [this, text = copyOf(streamData)] {
+        TESSEL_LOGI(mPlayer.id, "1/7 > setStreamDataInfo, player: %p, resolution: %s",
+                    mPlayer.mediaPlayerId(), resolutionToString(mPlayer.facts.resolution));
+        mPreparation.doSetStreamDataInfo(text);
+    };
     if (async || mPlayer.thread.isCurrent()) {
         post(store);
     } else {
@@ -228,6 +254,8 @@ void OrvaneImpl::updateSVCParams(bool enable, int32_t discardMaxTemporalIdOffset
     run([this, svc = PlayerState::Svc{enable, discardMaxTemporalIdOffset, discardInterval}] {
         if (std::exchange(mPlayer.state.svc, svc) == svc) return;
         mPlayer.ferrio().setSVCEnabled(svc.enabled);
+        if (mPlayer.format() != TesselFormat::BREVAN)
+            TESSEL_LOGI(mPlayer.id, "SVC params did update, but not BREVAN mode, return");
         const auto report = mPlayer.bundle();
         report->player.svc.enable = svc.enabled;
         report->player.svc.discardOffset = svc.discardMaxTemporalIdOffset;
@@ -404,17 +432,17 @@ void OrvaneImpl::setProperty(const char* key, float value) {
 void OrvaneImpl::setProperty(const char* key, int64_t value) {
     if (!*orEmpty(key)) return;
     TESSEL_LOGI(mPlayer.id, "key: %s, value: %" PRId64, key, value);
-    if (isKey(key, "SarnexKeySetNativeAudioProcessor"))
-        run([this, value] {
-            mTraits.setNativeAudioProcessor(reinterpret_cast<const TesselNativeAudioProcessor*>(value));
-        });
+    if (!isKey(key, "SarnexKeySetNativeAudioProcessor")) return;
+    const auto* processor = reinterpret_cast<const TesselNativeAudioProcessor*>(value);
+    run([this, processor] { mTraits.setNativeAudioProcessor(processor); });
 }
 
 void OrvaneImpl::setProperty(const char* key, int32_t value) {
     if (!*orEmpty(key)) return;
     TESSEL_LOGI(mPlayer.id, "key: %s, value: %d", key, value);
     const auto set = [this, key = copyOf(key), value] { orvane::setProperty(mPlayer, key, value); };
-    isKey(key, "SarnexKeySetTimeShift") ? post(set) : run(set);  // that one changes the stream
+    if (isKey(key, "SarnexKeySetTimeShift")) return post(set);  // it changes the stream
+    run(set);
 }
 
 int32_t OrvaneImpl::getIntProperty(const char* key, int32_t defaultValue) {
@@ -431,7 +459,6 @@ float OrvaneImpl::getFloatProperty(const char* key, float defaultValue) {
 
 char* OrvaneImpl::getStringProperty(const char* key, const char* defaultValue) {
     waitForInit();
-    TESSEL_LOGI(mPlayer.id, "key: %s, dValue: %s", orEmpty(key), orEmpty(defaultValue));
     return strdup(orvane::getStringProperty(mPlayer, orEmpty(key), orEmpty(defaultValue)).c_str());
 }
 
@@ -460,19 +487,23 @@ int32_t OrvaneImpl::switchToCellularNetwork(int32_t reason, const char* detail) 
     }
     const auto report = mPlayer.bundle();
     report->play.networkSwitch.askForCellular(reason, orEmpty(detail));
-    return report->play.networkSwitch.cellularResult = result;
+    report->play.networkSwitch.cellularResult = result;
+    return result;
 }
 
 int32_t OrvaneImpl::switchToDefaultNetwork(int32_t reason, const char* detail) {
     waitForInit();
     LOG_CALL(", reason: %d, detail: %s", reason, orEmpty(detail));
+    TESSEL_LOGW(mPlayer.id, "not support network switch on this platform");
+    TESSEL_LOGW(mPlayer.id, "can not switch network");
     TESSEL_LOGW(mPlayer.id, "not using cellular network with wifi on, no need to switch");
     const auto report = mPlayer.bundle();
     auto& switches = report->play.networkSwitch;
     ++switches.tryTimes;
     switches.defaultReason = reason;
     switches.defaultDetail = orEmpty(detail);
-    return switches.defaultResult = kNoNeed;
+    switches.defaultResult = kNoNeed;
+    return kNoNeed;
 }
 
 // ---- What has no effect on this platform

@@ -116,6 +116,7 @@ public:
 
 private:
     void init();
+    void logComponents();
     void afterInit();
     void waitForInit();  // before a direct call touches the components
 

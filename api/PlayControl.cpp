@@ -74,7 +74,7 @@ void PlayControl::resume() {
     TesselMediaPlayer& mediaPlayer = *mPlayer.mediaPlayer;
     mediaPlayer.resume();
     mPlayer.applyMute();
-    if (mPlayer.session.showedFirstFrame) {  // a failed attempt leaves the times of the last good one
+    if (mPlayer.session.showedFirstFrame) {
         mPlayer.setStatus(OrvaneStatusPlaying);
     } else {
         mPlayer.setStatus(mediaPlayer.isPreparing() ? OrvaneStatusPreparing : OrvaneStatusPrepared);
@@ -205,6 +205,7 @@ void PlayControl::startSession(int32_t sessionReason, int64_t timeMs, int64_t pr
 
 bool PlayControl::startEngine(bool callByUser, const PlayUrlBuilder::Request& request) {
     constexpr int32_t kPriority = TesselPlayerOnceConfig::kPriority;
+    constexpr int32_t kPeerToPeer = 2;  // in the log, after 0 and 1 for a play without and with the proxy
     TesselPlayerOnceConfig& options = mPlayer.onceConfig;
     if (const auto voice = mPlayer.state.voiceType)
         options.setIntOption(MEDIA_PLAYER_OPTION_TARGET_VOICE_TYPE, *voice, kPriority);
@@ -233,13 +234,13 @@ bool PlayControl::startEngine(bool callByUser, const PlayUrlBuilder::Request& re
     mPlayer.videoRender().onPlay();
 
     const auto report = mPlayer.bundle();
+    const int32_t proxyUse = mPlayer.ferrio().isP2PEnabled() ? kPeerToPeer : mPlayer.ferrio().isEnabled();
     TESSEL_LOGI(
         mPlayer.id,
         "4/7 > doPlay, callByUser: %d, qxPlayerId: %p, level: %s, resolution: %s, format: %s, ferrio: %d, "
         "hardware: %d, codecType: %s, texture: %d, player: %p, host: %s, url: %s",
         callByUser, enginePlayer, mPlayer.levelName(), mPlayer.resolutionName(), mPlayer.formatName(),
-        mPlayer.ferrio().isEnabled() + mPlayer.ferrio().isP2PEnabled(),
-        options.getIntOption(MEDIA_PLAYER_OPTION_HARDWARE_DECODE_ENABLE, 0),
+        proxyUse, options.getIntOption(MEDIA_PLAYER_OPTION_HARDWARE_DECODE_ENABLE, 0),
         report->play.video.codecType.c_str(), report->player.dynamicOpenTextureRender,
         mPlayer.mediaPlayerId(), mPlayer.urlInfo().getHost().c_str(),
         TesselURL::withoutCredentials(request.reportedUrl).c_str());

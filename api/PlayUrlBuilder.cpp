@@ -285,11 +285,13 @@ std::string PlayUrlBuilder::getBrevanRequestParams(bool renewSessionId) {
 
 std::string PlayUrlBuilder::makeVantelUrl() {
     constexpr int32_t kSdkThatTakesJson = 5;
+    constexpr std::pair<int32_t, const char*> kSchemesByMiniSdpType[] = {{2, "webrtc2"}, {3, "webrtc3"}};
     TesselURLInfo& url = mPlayer.urlInfo();
     const auto settings = mPlayer.settings();
 
-    const int32_t miniSdpType = settings->vantelConfig.rtcFilterParameter.miniSdpType;
-    if (miniSdpType == 2 || miniSdpType == 3) url.setScheme("webrtc" + std::to_string(miniSdpType));
+    for (const auto& [type, scheme] : kSchemesByMiniSdpType) {
+        if (settings->vantelConfig.rtcFilterParameter.miniSdpType == type) url.setScheme(scheme);
+    }
     setOption(MEDIA_PLAYER_OPTION_LIVE_STREAM_SESSION_ID, mPlayer.bundle()->play.sessionId);
 
     if (std::string ip = url.getIp(); !ip.empty()) {
@@ -309,7 +311,7 @@ void PlayUrlBuilder::setOption(const TesselOptionKey& key, const std::string& va
 }
 
 std::string PlayUrlBuilder::makeStreamLogInfo() const {
-    const std::string url = mPlayer.playUrl();
+    const std::string url = TesselURL::withoutCredentials(mPlayer.playUrl());
     const StreamPath path = StreamPath::of(url);
     TesselJSONObject info;
     info.put("url", TesselUtils::urlEncode(url, "0123456789ABCDEF"));

@@ -35,7 +35,8 @@ public:
 
     explicit PlayUrlBuilder(PlayerContext& player) : mPlayer(player) {}
 
-    bool chooseAddress();  // runs the preparation's stages
+    int32_t processId() const { return mProcess.getInstanceId(); }  // for the log
+    bool chooseAddress();                                           // runs the preparation's stages
     // Starts from what they chose, so that no server, parameter or header of an earlier open remains. False
     // when the play is given up for want of a server; the host has been told then.
     bool updateUrlInfo(const Transport& transport);

@@ -12,7 +12,6 @@
 namespace tesselplayer::orvane {
 
 using namespace module;
-using base::logId;
 using base::TesselCallbackBinder;
 
 PlayerContext::PlayerContext(Orvane* owner) : owner(owner), id(base::nextInstanceId()), thread(id) {}
@@ -46,9 +45,6 @@ void PlayerContext::createComponents(TesselMediaPlayer::Callback* mediaPlayerCal
     report->player.playerSdkVersion = TesselMediaPlayer::getEngineVersion();
     report->player.isReuseThread = thread.looper()->getReuseCount() != 0;
     if (thread.isPooled()) report->player.threadPoolSize = base::TesselCppLooperPools::getInstance().size();
-    TESSEL_LOGI(id, "0/7 > OrvaneImpl, player: %p, retry: %p, logService: %p, render: %p, ferrio: %p, ",
-                mediaPlayerId(), logId(retry->getInstanceId()), logId(logger().getId()),
-                logId(videoRender().getInstanceId()), logId(ferrio().getInstanceId()));
 }
 
 void PlayerContext::renewMediaPlayer() {

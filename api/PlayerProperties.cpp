@@ -34,11 +34,14 @@ void toggleTextureRender(Player& p, int32_t value) {
 
 void setAudioSoftGain(Player& p, int32_t gain) {
     const auto settings = p.settings();
-    const auto& byStream = settings->AudioSoftGainEnable;
-    const int32_t enable =
-        byStream.hasValue() ? byStream.value() : p.properties().getInt("SarnexKeySetAudioSoftGainEnable", 0);
+    int32_t enable = p.properties().getInt("SarnexKeySetAudioSoftGainEnable", 0);
+    if (settings->AudioSoftGainEnable.hasValue()) {
+        enable = settings->AudioSoftGainEnable;
+        TESSEL_LOGD(p.id, "[live_audio] sdk param audio soft gain enable: %d", enable);
+    }
+    if (enable != 1) return;
     TESSEL_LOGD(p.id, "[live_audio] audio soft gain enable: %d, gain: %d", enable, gain);
-    if (enable == 1) p.mediaPlayer->setIntOption(MEDIA_PLAYER_OPTION_AUDIO_SOFT_GAIN, gain);
+    p.mediaPlayer->setIntOption(MEDIA_PLAYER_OPTION_AUDIO_SOFT_GAIN, gain);
 }
 
 // For the running engine, the next preparation and the reports.
@@ -198,9 +201,12 @@ std::string getDebugInfo(Player& p, Text key) {
     return items.toString();
 }
 
+enum Logging { kLogged, kNotLogged };  // a host asks for the long ones again and again
+
 constexpr struct {
     const char* name;
     std::string (*answer)(Player&, Text key);
+    Logging logging = kLogged;
 } kTextGetters[] = {
     {"SarnexKeyGetCurPlayResolution",
      [](Player& p, Text) -> std::string { return resolutionToString(p.facts.resolution); }},
@@ -209,12 +215,12 @@ constexpr struct {
     {"SarnexKeyGetFirstFrameBlockInfo", [](Player& p, Text) { return p.facts.firstFrameTimingInfo.get(); }},
     {"SarnexKeyGetStreamLog", [](Player& p, Text) { return p.facts.streamLogInfo.get(); }},
     {"SarnexKeyGetMetricsForBrix", [](Player& p, Text) { return p.facts.prepareErrorInfo.get(); }},
-    {"SarnexKeyGetStreamBaseInfo", getStreamBaseInfo},
+    {"SarnexKeyGetStreamBaseInfo", getStreamBaseInfo, kNotLogged},
     {"SarnexKeyGetHardwareBufferOptInfo", getHardwareBufferReport},
-    {"SarnexKeyGetDebugInfoItems", getDebugInfo},
-    {"SarnexKeyGetDebugInfoRoutinePlaying", getDebugInfo},
-    {"SarnexKeyGetDebugInfoRealTimeStall", getDebugInfo},
-    {"SarnexKeyGetDebugInfoRealTimeFirstFrame", getDebugInfo},
+    {"SarnexKeyGetDebugInfoItems", getDebugInfo, kNotLogged},
+    {"SarnexKeyGetDebugInfoRoutinePlaying", getDebugInfo, kNotLogged},
+    {"SarnexKeyGetDebugInfoRealTimeStall", getDebugInfo, kNotLogged},
+    {"SarnexKeyGetDebugInfoRealTimeFirstFrame", getDebugInfo, kNotLogged},
 };
 
 }  // namespace
@@ -238,9 +244,13 @@ int32_t getIntProperty(Player& player, std::string_view key, int32_t defaultValu
 
 std::string getStringProperty(Player& player, const std::string& key, const std::string& defaultValue) {
     const auto* row = findRow(kTextGetters, key);
-    const std::string answer =
+    std::string answer =
         row ? row->answer(player, key) : player.properties().getters.getString(key, defaultValue);
-    return answer.empty() ? defaultValue : answer;
+    if (answer.empty()) answer = defaultValue;
+    if (!row || row->logging == kLogged)
+        TESSEL_LOGI(player.id, "key: %s, dValue: %s, resValue: %s", key.c_str(), defaultValue.c_str(),
+                    answer.c_str());
+    return answer;
 }
 
 }  // namespace tesselplayer::orvane

@@ -61,7 +61,7 @@ void PlayerThread::post(Work call) {
 }
 
 void PlayerThread::run(Work call) {
-    if (isCurrent() && mCallsPostedFromNotices == 0 && !mClosed) return call();
+    if (runsInPlace()) return call();
     post(std::move(call));
 }
 

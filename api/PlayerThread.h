@@ -40,13 +40,16 @@ public:
     bool isPooled() const { return mIsPooled; }
     const std::shared_ptr<base::TesselCppLooper>& looper() const { return mLooper; }
     const std::shared_ptr<base::TesselHandler>& engineHandler() const { return mQxPlayerHandle; }
+    int32_t taskHandlerId() const { return mTaskHandle->getThizId(); }
+    int32_t apiHandlerId() const { return mApiHandle->getThizId(); }
 
     // The host's calls, from any thread. On the player's own thread they come from inside a notice, in the
     // middle of the player's work: what could upset that work is posted even there.
     void post(Work call);
-    void run(
-        Work call);  // in place on the player's thread, unless it would overtake a call posted from there
+    void run(Work call);   // in place where runsInPlace(), else posted
     void send(Work call);  // waits for it; in place on the player's thread
+    // On the player's thread, unless the call would overtake one that was posted from there.
+    bool runsInPlace() const { return isCurrent() && mCallsPostedFromNotices == 0 && !mClosed; }
 
     // What belongs to one opening of the stream: timed tasks, and closures from the engine's threads.
     void define(Task task, Work work);  // before the first use

@@ -30,28 +30,47 @@ Internal valueAt(const Internal (&table)[N], int32_t index) {
 
 template <class Public, class Internal, size_t N>
 Public indexOf(const Internal (&table)[N], Internal value) {
-    return static_cast<Public>((std::ranges::find(table, value) - table) % N);
+    const Internal* found = std::ranges::find(table, value);
+    return static_cast<Public>(found == std::end(table) ? 0 : found - table);
 }
 
-// The codes without a name are kept for hosts that sort errors by them; this engine never reports them.
+// Codes that have their class, though nothing in this library reports them. They are named after it.
+enum ReservedCode : int32_t {
+    kReservedGeneral = -30001,
+    kReservedSetUpA = -100001,
+    kReservedSetUpB = -100002,
+    kReservedDnsA = -100010,
+    kReservedDnsB = -499798,
+    kReservedNetworkA = -499892,
+    kReservedNetworkB = -499895,
+    kReservedDemuxA = -499971,
+    kReservedDemuxB = -499975,
+    kReservedDemuxC = -499983,
+    kReservedStream = -499984,
+    kReservedRenderA = -499990,
+    kReservedRenderB = -499992,
+    kReservedDecode = -499997,
+};
+
 const struct {
     OrvaneErrorCode errorClass;
     std::initializer_list<int32_t> codes;
 } kErrorClasses[] = {
-    {OrvaneErrorCodeSetUp, {error::kUrlIsNull, error::kUrlTooShort, -100002, -100001}},
-    {OrvaneErrorCodeStream, {TesselErrorRecord::kStreamDryUp, -499984}},
-    {OrvaneErrorCodeDNS, {error::kNameNotResolved, -499798, -100010}},
+    {OrvaneErrorCodeSetUp, {error::kUrlIsNull, error::kUrlTooShort, kReservedSetUpA, kReservedSetUpB}},
+    {OrvaneErrorCodeStream, {TesselErrorRecord::kStreamDryUp, kReservedStream}},
+    {OrvaneErrorCodeDNS, {error::kNameNotResolved, kReservedDnsA, kReservedDnsB}},
     {OrvaneErrorCodeNetwork,
      {error::kHttpUnauthorized, error::kHttpForbidden, error::kHttpNotFound, error::kHttpOtherClientError,
-      error::kHttpServerError, error::kHttpContentTypeInvalid, TesselErrorRecord::kLocalDnsEmpty, -499895,
-      -499892}},
+      error::kHttpServerError, error::kHttpContentTypeInvalid, TesselErrorRecord::kLocalDnsEmpty,
+      kReservedNetworkA, kReservedNetworkB}},
     {OrvaneErrorCodeDemux,
-     {error::kProtocolNotFound, error::kDemuxerNotFound, error::kInvalidData, -499983, -499975, -499971}},
+     {error::kProtocolNotFound, error::kDemuxerNotFound, error::kInvalidData, kReservedDemuxA,
+      kReservedDemuxB, kReservedDemuxC}},
     {OrvaneErrorCodeDecode,
      {error::kDecoderNotFound, error::kSettingDecoderFailed, error::kStartFailed,
-      error::kAudioDecoderOpenFailed, error::kAudioDecodeFailed, error::kVideoDecodeFailed, -499997}},
-    {OrvaneErrorCodeRender, {-499992, -499990}},
-    {OrvaneErrorCodeGeneral, {-30001}},
+      error::kAudioDecoderOpenFailed, error::kAudioDecodeFailed, error::kVideoDecodeFailed, kReservedDecode}},
+    {OrvaneErrorCodeRender, {kReservedRenderA, kReservedRenderB}},
+    {OrvaneErrorCodeGeneral, {kReservedGeneral}},
 };
 
 }  // namespace

@@ -173,9 +173,10 @@ TesselResolution PullControl::chooseCandidate(const std::string& suggested) cons
     const auto isThere = [&](TesselResolution resolution) {
         return mPlayer.streamInfo().hasResolution(resolution, TesselLevel::NONE);
     };
-    if (isThere(resolutionFromString(suggested))) return resolutionFromString(suggested);
-    if (!suggested.empty())
-        TESSEL_LOGW(mPlayer.id, "candidate_size: %s is not in streaminfo.", suggested.c_str());
+    const TesselResolution named = resolutionFromString(suggested);
+    if (isThere(named)) return named;
+    TESSEL_LOGW(mPlayer.id, "candidate_size: %s is %s.", suggested.c_str(),
+                named == TesselResolution::NONE ? "invalid" : "not in streaminfo");
 
     TesselResolution candidate = TesselResolution::ORIGIN;
     for (const TesselResolution better : kResolutionQualityOrder) {
@@ -198,11 +199,16 @@ bool PullControl::switchCdn(const std::string& streamData) {
 }
 
 void PullControl::takeStreamData(const std::string& streamData) {
-    const TesselResolution resolution = mSwitcher.resolutionBeforeOrigin().value_or(mPlayer.resolution());
+    const TesselResolution playing = mPlayer.resolution();
+    const auto beforeOrigin = mSwitcher.resolutionBeforeOrigin();
     mPlayer.retry->reset();
     mPlayer.config->reset();
     mPreparation.doSetStreamDataInfo(streamData);
-    mPlayer.config->setResolution(resolution, false);
+    if (!beforeOrigin) {
+        mPlayer.config->setResolution(playing, false);
+    } else if (mPlayer.streamInfo().hasResolution(*beforeOrigin, TesselLevel::NONE)) {
+        mPlayer.config->setResolution(*beforeOrigin, false);
+    }
 }
 
 void PullControl::restart(const char* callApi, std::function<void()> change) {
@@ -213,7 +219,11 @@ void PullControl::restart(const char* callApi, std::function<void()> change) {
 }
 
 void PullControl::report(Outcome outcome, const std::string& reason) {
-    if (outcome != kFollowed) TESSEL_LOGW(mPlayer.id, "%s", reason.c_str());
+    if (outcome == kNoSuchTemplate || outcome == kTemplateNotInUse) {
+        TESSEL_LOGI(mPlayer.id, "%s", reason.c_str());
+    } else if (outcome != kFollowed) {
+        TESSEL_LOGW(mPlayer.id, "%s", reason.c_str());
+    }
     mPlayer.bundle()->player.pullRestart.code = outcome;
     mPlayer.bundle()->player.pullRestart.reason = reason;
     if (mPlayer.settings()->EnableReportPullRestartEvent == 1) mPlayer.logger().onPullRestart();

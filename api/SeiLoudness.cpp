@@ -14,7 +14,21 @@ constexpr float kAbsent = -1.0f;
 
 // How the reports name the method in use, and its effect.
 enum StrategyType : int32_t { kBySettings = 1, kBalance2BySei, kStrategy3BySei };
-constexpr int32_t kStrategy3Effect = 8;
+enum ReportedEffect : int32_t {
+    kReportedPeakLoudness = 2,
+    kReportedTargetLoudness = 4,
+    kReportedStrategy3 = 8
+};
+enum EffectType : int32_t {
+    kNoEffectGiven = -1,
+    kPeakLoudness = 1,
+    kTargetLoudness
+};  // "AudioBalanceEffectType"
+
+float amplitudeOf(float db) {
+    constexpr double kDbPerDecade = 20;
+    return static_cast<float>(std::pow(10.0, db / kDbPerDecade));
+}
 
 constexpr std::pair<const char*, const TesselOptionKey*> kStrategy3Values[] = {
     {"shorttermLoudness", &MEDIA_PLAYER_OPTION_AUDIO_LOUDNESS_STRATEGY_3_SHORTTERM_LOUDNESS},
@@ -92,7 +106,7 @@ void SeiLoudness::setAudioLiveBalance3BySEI(const TesselJSONObject& sei) {
         mPlayer.mediaPlayer->setIntOption(MEDIA_PLAYER_OPTION_ENABLE_AUDIO_LOUDNESS_STRATEGY_3, 1);
         const auto report = mPlayer.bundle();
         report->play.loudness.volumeBalanceStrategyType = kStrategy3BySei;
-        report->play.loudness.volumeBalanceEffectType = kStrategy3Effect;
+        report->play.loudness.volumeBalanceEffectType = kReportedStrategy3;
         TESSEL_LOGI(mPlayer.id,
                     "[live_audio] from sei success, targetLufs: %0.5f, sourceLuft: %0.5f, sourcePeak: %0.5f",
                     report->play.loudness.volumeBalanceTargetLufs, loudness, peak);
@@ -115,8 +129,7 @@ void SeiLoudness::setAudioLiveBalance2BySEI(const TesselJSONObject& measured, co
                 isThird ? "third publish " : "", loudness, peakDb);
     if (loudness != kAbsent) mPlayer.mediaPlayer->setFloatOption(MEDIA_PLAYER_OPTION_AE_SRC_LUFS, loudness);
     if (peakDb != kAbsent)
-        mPlayer.mediaPlayer->setFloatOption(MEDIA_PLAYER_OPTION_AE_SRC_PEAK,
-                                            static_cast<float>(std::pow(10.0, peakDb / 20.0)));
+        mPlayer.mediaPlayer->setFloatOption(MEDIA_PLAYER_OPTION_AE_SRC_PEAK, amplitudeOf(peakDb));
     applyTarget();
     chooseBalanceEffect();
     {
@@ -133,15 +146,17 @@ void SeiLoudness::setAudioLiveBalance2BySEI(const TesselJSONObject& measured, co
 void SeiLoudness::chooseBalanceEffect() {
     const auto settings = mPlayer.settings();
     const int32_t type = settings->AudioBalanceEffectType;
-    if (settings->EnableOnlyAudioBalanceBySei != 1 || type == -1) {
+    if (settings->EnableOnlyAudioBalanceBySei != 1 || type == kNoEffectGiven) {
         TESSEL_LOGD(mPlayer.id, "[live_audio] set enable optimize volume2");
         mPlayer.mediaPlayer->setIntOption(MEDIA_PLAYER_OPTION_ENABLE_OPTIMIZE_VOLUME2, 1);
         return;
     }
     TESSEL_LOGD(mPlayer.id, "[live_audio] set audio balance effect type: %d", type);
     mPlayer.mediaPlayer->setIntOption(MEDIA_PLAYER_OPTION_AUDIO_EFFECT_TYPE, type);
-    // The reports have a bit for each of these two.
-    if (type == 1 || type == 2) mPlayer.bundle()->play.loudness.volumeBalanceEffectType = 1 << type;
+    if (type == kPeakLoudness)
+        mPlayer.bundle()->play.loudness.volumeBalanceEffectType = kReportedPeakLoudness;
+    if (type == kTargetLoudness)
+        mPlayer.bundle()->play.loudness.volumeBalanceEffectType = kReportedTargetLoudness;
 }
 
 void SeiLoudness::applyTarget() {

@@ -116,19 +116,23 @@ void StallTracker::recordVideoRenderStall(int64_t stallTimeMs) {
         return;
     const int64_t nowMs = TesselTime::nowMs();
     window.add(stallTimeMs, nowMs);
-    if (mLastLineSwitchMs && nowMs - *mLastLineSwitchMs < window.periodMs) return;
+    const int32_t periodMs = window.periodMs;  // a switch ends the session, and the window with it
+    const int64_t sinceSwitchMs = mLastLineSwitchMs ? nowMs - *mLastLineSwitchMs : -1;
+    if (mLastLineSwitchMs && sinceSwitchMs < periodMs) return;
 
     const bool byCount = window.count >= 1;
     const int64_t measured = byCount ? window.countInPeriod() : window.sumInPeriod();
     const int64_t tolerated = byCount ? window.count : window.timeMs;
     if (tolerated < 1 || measured <= tolerated) return;
 
-    TESSEL_LOGI(mPlayer.id, "lineSwitch in %s, %d(>threshold: %" PRId64 ") %s: %" PRId64,
-                byCount ? "count" : "time", window.periodMs, tolerated,
-                byCount ? "videoStallCount" : "videoStallTime", measured);
-    if (mSwitcher.switchMainBackup("recordVideoRenderStall", byCount ? OrvaneErrorCodeLineStalledOften
-                                                                     : OrvaneErrorCodeLineStalledLong))
-        mLastLineSwitchMs = nowMs;
+    const OrvaneErrorCode reason = byCount ? OrvaneErrorCodeLineStalledOften : OrvaneErrorCodeLineStalledLong;
+    const bool hasSwitched = mSwitcher.switchMainBackup("recordVideoRenderStall", reason);
+    if (hasSwitched) mLastLineSwitchMs = nowMs;
+    TESSEL_LOGI(mPlayer.id,
+                "lineSwitch in %s, %d(>threshold: %" PRId64 ") %s: %" PRId64
+                ", result: %d, switchDelay: %" PRId64,
+                byCount ? "count" : "time", periodMs, tolerated,
+                byCount ? "videoStallCount" : "videoStallTime", measured, hasSwitched, sinceSwitchMs);
 }
 
 }  // namespace tesselplayer::orvane

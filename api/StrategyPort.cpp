@@ -113,8 +113,9 @@ bool StrategyPort::handleSmoothSwitchPerforming(int64_t id, int32_t targetBitrat
         return engine.setStringOption(MEDIA_PLAYER_OPTION_TAVRO_ABR_FUNCTION_CALL, functionCall);
     if (mPlayer.format() != TesselFormat::BREVAN) return mPlayer.format() != TesselFormat::NONE;
 
+    constexpr int kIdBits = 32;
     engine.setLongOption(MEDIA_PLAYER_OPTION_BREVAN_TARGET_BITRATE_WITH_32_BITS_SUFFIX,
-                         int64_t{targetBitrate} << 32 | id);
+                         int64_t{targetBitrate} << kIdBits | id);
     engine.setIntOption(MEDIA_PLAYER_OPTION_ABR_EXPECT_BITRATE, targetBitrate);
     return engine.setStringOption(MEDIA_PLAYER_OPTION_BREVAN_REQUEST_PARAMS, reqParams);
 }

@@ -5,12 +5,20 @@
 
 #include "api/PublicChoices.h"
 #include "api/ReportCodes.h"
-#include "api/common/OrvaneNames.h"
 #include "core/base/TesselDeviceInfo.h"
 
 namespace tesselplayer::orvane {
 
 using namespace module;
+
+namespace {
+
+const char* reportedKindOf(OrvaneSessionReason reason) {
+    if (reason == kReasonResolutionSwitch) return "switch_res_";
+    return reason == kReasonHdrDegrade ? "hdr_degrade_" : "degrade_";
+}
+
+}  // namespace
 
 bool isFallbackResolution(TesselResolution resolution) {
     return resolution != TesselResolution::MD && resolution != TesselResolution::AO;
@@ -67,8 +75,11 @@ bool StreamSwitcher::resumeWithSwitch() {
 
 void StreamSwitcher::switchResolutionInternal(const PlayState::ResolutionSwitch& request) {
     const TesselResolution target = toInternal(request.resolution);
-    TESSEL_LOGD(mPlayer.id, "switch resolution from '%s' to '%s', method: '%s'", mPlayer.resolutionName(),
-                resolutionToString(target), switchMethodName(request.method));
+    const char* name = resolutionToString(target);
+    TESSEL_LOGD(mPlayer.id, "switch resolution from '%s' to '%s'.", mPlayer.resolutionName(), name);
+    if (request.method == OrvaneResolutionSwitchMethodSmoothFirst)
+        TESSEL_LOGD(mPlayer.id,
+                    "switch resolution to '%s', method: 'smooth', but not support, back to 'replay'.", name);
     mPlayer.play.switchOnResume.reset();
     mPlayer.play.paused = false;  // the host's switch ends a pause
     mPlayer.play.pendingResolutionSwitchReport = true;
@@ -83,12 +94,10 @@ void StreamSwitcher::switchResolutionInternal(const PlayState::ResolutionSwitch&
 
 void StreamSwitcher::doReplaySwitchResolution(TesselResolution to, OrvaneSessionReason reason) {
     const std::string from = mPlayer.resolutionName();
-    const char* kind = reason == kReasonResolutionSwitch ? "switch_res_"
-                       : reason == kReasonHdrDegrade     ? "hdr_degrade_"
-                                                         : "degrade_";
     mPlayer.bundle()->play.abr.lastRes = from;
     if (reason == kReasonDegrade) mPlayer.observer->onResolutionDegrade(mPlayer.owner, toPublic(to));
-    reportSwitchUrl(to, mPlayer.level(), kind + from + "_to_" + resolutionToString(to), reason);
+    reportSwitchUrl(to, mPlayer.level(), reportedKindOf(reason) + from + "_to_" + resolutionToString(to),
+                    reason);
     mControl.reopen("doReplaySwitchResolution", reason, [&] { mPlayer.config->setResolution(to, false); });
 }
 

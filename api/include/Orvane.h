@@ -30,12 +30,10 @@ namespace tesselplayer::orvane {
 // Any operation may be called at any time from any thread, also from inside a notice. Each player has a
 // thread of its own, and an operation is of one of these kinds:
 //
-//   posted   Copies its arguments and returns at once. The work is done on the player's thread, in the order
-//   of
-//            the calls; its outcome reaches the observer. This is the kind unless another is named.
+//   posted   Copies its arguments and returns at once. The work is done on the player's thread, in the
+//            order of the calls; its outcome reaches the observer. This is the kind unless another is named.
 //   direct   Works on the caller's thread. It doesn't wait for the player's thread, so it doesn't see the
-//   effect
-//            of posted calls that haven't run yet.
+//            effect of posted calls that haven't run yet.
 //
 // A null text counts as an empty one. The order of the operations is part of the interface; those named
 // reserved... only keep their places.
@@ -79,12 +77,14 @@ public:
     virtual ~Orvane() = default;  // use release()
 
     virtual int32_t getPlayerId() = 0;  // direct; the number in the player's log lines
-    // While a stream plays only the retry settings are taken.
+    // While a stream plays only the retry settings are taken. Only a call from inside a notice can learn that
+    // at once, and answers false then.
     virtual bool setConfig(const OrvaneConfiguration& config) = 0;
     // Takes over an observer made with new and deletes the previous one. Null ends the notices.
     virtual void setObserver(OrvaneObserver* observer) = 0;
     virtual void setRenderFillMode(const OrvaneFillMode& mode) = 0;  // no effect: the picture is fitted
-    // Direct. The id of an X11 window to draw into, or null for none.
+    // Direct. The id of an X11 window to draw into, or null for none. The previous window may be destroyed
+    // as soon as this returns.
     virtual void setSurface(void* window) = 0;
 
     // The stream for the next play(): an FLV address, or addresses for several resolutions and two lines. See

@@ -19,7 +19,7 @@ public:
     const char* toString() const;
 
     bool enableSei = false;        // messages in the stream reach the observer
-    bool enableBinarySei = false;  // the binary ones too
+    bool enableBinarySei = false;  // with enableSei: the binary ones too
     bool enableHardwareDecode = true;
     int32_t networkTimeoutMs = 5000;
     int32_t retryIntervalTimeMs = 5000;  // the first three retries don't wait

@@ -81,7 +81,7 @@ public:
     // Something took the audio device away, or gave it back.
     virtual void onAudioInterrupted(Orvane*, const int32_t& /*type*/, const int32_t& /*action*/) {}
     // For each frame, with the properties "SarnexKeyEnableAudioRenderMetaInfoCallback" and
-    // "SarnexKeyEnableVideoRenderMetaInfoCallback".
+    // "SarnexKeyEnableVideoRenderMetaInfoCallback", if the stream's setting "EnableFrameNotifyOpt" is 0.
     virtual void onAudioRenderMetaInfo(Orvane*, const OrvaneAudioFrameRenderMetaInfo&) {}
     virtual void onVideoRenderMetaInfo(Orvane*, const OrvaneVideoFrameRenderMetaInfo&) {}
     virtual void onReservedG(Orvane*) {}

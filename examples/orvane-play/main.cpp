@@ -70,13 +70,21 @@ void switchToNextResolution(Orvane& player) {
     std::puts("the stream has no other resolution");
 }
 
+void togglePause(Orvane& player) {
+    if (player.getPlayerStatus() == OrvaneStatusPaused) {
+        player.play();
+    } else {
+        player.pause();
+    }
+}
+
 // False for the key that quits.
 bool obeyKeys(Orvane& player, VideoWindow& window) {
     while (const auto key = window.nextKey()) {
         if (key == 'q') return false;
         if (key == 'm') player.setMute(!player.isMute());
         if (key == 'r') switchToNextResolution(player);
-        if (key == ' ') player.getPlayerStatus() == OrvaneStatusPaused ? void(player.play()) : player.pause();
+        if (key == ' ') togglePause(player);
     }
     return true;
 }
