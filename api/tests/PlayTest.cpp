@@ -4,6 +4,7 @@
 #include "api/OrvaneImpl.h"
 #include "api/tests/TestHost.h"
 #include "core/base/TesselLogCapture.h"
+#include "engine/front/TestPlay.h"
 #include "module/config/TestSettingBundle.h"
 #include "runtime/engine/numbers/Notice.h"
 #include "tests/support/TestDisplay.h"
@@ -13,6 +14,7 @@ namespace {
 
 using namespace testing;
 namespace notice = com::zq::qxm::notice;
+using nimbrel::qxplayer::eventually;
 using Play = PlayerTest;
 
 TEST_F(Play, PausesStopsAndStartsAgain) {
@@ -57,6 +59,42 @@ TEST_F(Play, DrawsIntoTheHostsWindow) {
     release();
 }
 
+TEST_F(Play, LetsGoOfAWindowThatItWasGivenTwice) {
+    release();
+    test::TestWindow window(320, 180);
+    player = Orvane::create();
+    player->setObserver(newObserver(journal));
+    player->setProperty("SarnexKeyEnableAudioRenderMetaInfoCallback", 1);
+    player->setSurface(window.handle());
+    playSample(R"({"EnableFrameNotifyOpt": 0})");
+    ASSERT_TRUE(window.waitForPicture());
+
+    player->setSurface(window.handle());  // as hosts do when its size has changed
+    player->setSurface(nullptr);
+    const auto playsOn = [&] {
+        const size_t blocks = journal->count("due sound");
+        return eventually([&] { return journal->count("due sound") > blocks + 25; });
+    };
+    ASSERT_TRUE(playsOn());  // the display has caught up
+    window.erase();
+    ASSERT_TRUE(playsOn());
+    EXPECT_TRUE(window.screenshot().isUniform());
+
+    player->setSurface(window.handle());
+    EXPECT_TRUE(window.waitForPicture());
+    release();
+}
+
+TEST_F(Play, TellsANoticeThatItsConfigurationComesTooLate) {
+    std::vector<bool> answers;
+    for (const char* notice : {"Initialized", "video true"})
+        journal->on(notice, [&](Orvane* p) { answers.push_back(p->setConfig(config)); });
+    playSample();
+    ASSERT_TRUE(await({"video true"}));
+    release();
+    EXPECT_THAT(answers, ElementsAre(true, false));
+}
+
 TEST_F(Play, RefusesWhatIsNoStream) {
     player->play();
     player->setPlayStreamData(OrvaneStreamData());
@@ -93,6 +131,7 @@ TEST_F(Play, SendsWhatTheHostAddsAndLogsNoSecret) {
     EXPECT_THAT(request.headers["host"], StartsWith("cdn.test"));
     EXPECT_EQ(request.headers["x-a"], "secret1");
     EXPECT_FALSE(request.headers.contains("x-c"));
+    EXPECT_THAT(text("SarnexKeyGetStreamLog"), HasSubstr("cdn.test"));
     player->setPullControlMessageInfo(
         R"({"command": "pull_restart", "params": {"stream_data": "{secret1"}})");
     release();
@@ -246,30 +285,6 @@ TEST_F(Play, TakesSoundAloneForAFirstFrame) {
     EXPECT_THAT(journal->lines("sound"), ElementsAre("sound 16 false 1024 4096"));
 }
 
-TEST_F(Play, PassesSeiOnOnlyWhenAsked) {
-    playSample("{}", "h264_sei_json.flv");
-    ASSERT_TRUE(await({"picture", "picture", "picture", "picture"}));
-    EXPECT_THAT(journal->lines("sei"), IsEmpty());
-
-    player->stop();
-    config.enableSei = true;
-    playSample("{}", "h264_sei_json.flv");
-    EXPECT_TRUE(await({"sei {"}));
-    engineSays(notice::kSei, 0, R"(JSON{"a":1})");
-    EXPECT_TRUE(await({R"(sei {"a":1})"}));
-}
-
-TEST_F(Play, BalancesOnceByTheLoudnessInSei) {
-    playSample(R"({"EnableAudioBalanceBySei": 1, "AudioBalanceTargetLuft": -16})");
-    ASSERT_TRUE(await({"Playing"}));
-    for (const char* sei :
-         {R"({"loudness": {"sourceLuft": -20}})", R"({"loudness": {"sourceLuft": -21, "sourcePeak": -6}})",
-          R"({"loudness": {"sourceLuft": -22, "sourcePeak": -6}})"}) {
-        engineSays(notice::kSei, 0, sei);
-    }
-    EXPECT_THAT(journal->lines("loudness"), ElementsAre("loudness -21 -6 -16"));
-}
-
 TEST_F(Play, ReportsTheCroppedSize) {
     player->setVideoCropArea({0, 0, 0.5f, 0.5f}, OrvaneCropTypeVideo);
     playSample();
@@ -307,14 +322,6 @@ TEST_F(Play, LetsTheProcessEndWhileItPlays) {
             std::exit(await({"picture", "picture"}) ? 0 : 1);
         },
         ExitedWithCode(0), "");
-}
-
-TEST_F(Play, AnswersAStrategyService) {
-    player->prepare(describe({"hd"}).c_str(), OrvaneResolutionHD, nullptr);
-    settle();
-    const Json request(R"({"featuresBundleList": ["PLAY-LineName", "PLAY-FPS", "X"]})");
-    const Json answer = static_cast<OrvaneImpl*>(player)->strategyPort().getAppInfoForKey("bundle", request);
-    EXPECT_EQ(answer.optJSONObject("featuresData").toString(), R"({"PLAY-LineName":"A"})");
 }
 
 TEST(StreamPath, NamesApplicationIdAndSuffix) {

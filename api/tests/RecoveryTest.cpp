@@ -3,8 +3,10 @@
 
 #include "api/PlayerContext.h"
 #include "api/tests/TestHost.h"
+#include "module/config/TestSettingBundle.h"
 #include "runtime/engine/numbers/Error.h"
 #include "runtime/engine/numbers/Notice.h"
+#include "tests/support/StuckResolver.h"
 
 namespace tesselplayer::orvane {
 namespace {
@@ -69,6 +71,47 @@ TEST_F(Recover, ReportsOnlyANameThatHasFailedToResolve) {
     EXPECT_THAT(journal->lines("error"), ElementsAre("error -200 local dns response ip empty"));
     EXPECT_EQ(requestedPaths().back(), "/backup/hd");
 }
+
+TEST_F(Recover, GivesUpANameThatDoesNotResolveIfTheSettingsSaySo) {
+    config.enableLiveDNS = true;
+    player->setSettingsBundle(new module::TestSettingBundle({{"plovik_cancel_sdk_dns_fail_retry", "1"}}));
+    player->setConfig(config);
+    player->setPlayUrl("http://no..name/a.flv");
+    player->play();
+    ASSERT_TRUE(await({"error -200", "event prepare_result", "Error"}));
+    onPlayerThread([](PlayerContext& p) { EXPECT_TRUE(p.mediaPlayer->isIdle()); });
+}
+
+// The parameter: whether the player looks the name up, besides the engine.
+class StuckName : public Recover, public WithParamInterface<bool> {
+protected:
+    void playStuckName() {
+        retrySlowly();
+        config.enableLiveDNS = GetParam();
+        const Json line = Json()
+                              .put("flv", "http://" + resolver.name() + "/a.flv")
+                              .put("sdk_params", Json(R"({"LocalDNSWaitTimeoutMs": 100})"));
+        playDescription(Json().put("data", Json().put("hd", Json().put("main", line))).toString());
+        ASSERT_TRUE(resolver.awaitLookup());
+    }
+
+    test::StuckResolver resolver;
+};
+
+TEST_P(StuckName, DoesNotHoldUpARelease) {
+    playStuckName();
+    release();
+    EXPECT_THAT(journal->lines("error"), IsEmpty());
+}
+
+TEST_P(StuckName, DoesNotHoldUpTheNextPlay) {
+    playStuckName();
+    player->stop();
+    playSample();
+    EXPECT_TRUE(await({"Stopped", "video true"}));
+}
+
+INSTANTIATE_TEST_SUITE_P(LiveDns, StuckName, Bool());
 
 TEST_F(Recover, TakesTheBackupLine) {
     failWith(404, "/main");
@@ -186,6 +229,57 @@ TEST_F(Recover, LeavesALineWhosePictureOftenStandsStill) {
     EXPECT_THAT(journal->lines("line"), ElementsAre("line 1 -100023"));  // once in a period
 }
 
+TEST_F(Recover, LeavesALineWhosePictureStandsStillForLong) {
+    retrySlowly();
+    playDescription(
+        describe({"hd"}, R"({"lineSwitchInStall": {"enable": 1, "period": 600000, "time": 300000}})"));
+    ASSERT_TRUE(await({"video true"}));
+    engineSays(notice::kVideoRenderStall, 200000);
+    EXPECT_THAT(journal->lines("line"), IsEmpty());
+    engineSays(notice::kVideoRenderStall, 200000);
+    EXPECT_TRUE(await({"line 1 -100024", "video false"}));
+}
+
+TEST_F(Recover, DegradesAfterManyStallsAsFarAsItCan) {
+    retrySlowly();
+    playDescription(
+        describe({"hd", "sd", "md"}, R"({"Auto": {"Enable": 1, "Demotion": {"StallCount": 20}}})"));
+    for (int round = 0; round < 2; ++round) {
+        ASSERT_TRUE(await({"video"}));
+        for (int stall = 0; stall < 20; ++stall) engineSays(notice::kBufferingStart);
+    }
+    EXPECT_THAT(journal->lines("degrade"), ElementsAre("degrade sd"));
+}
+
+TEST_F(Recover, GoesBackToTheLiveEdgeAfterStalls) {
+    retrySlowly();
+    playSample(R"({"StallDelayRecovery": {"Enable": 1, "TotalStallDelayMs": 0, "RetryIntervalMs": 1}})");
+    ASSERT_TRUE(await({"video true"}));
+    engineSays(notice::kBufferingStart);
+    engineSays(notice::kBufferingEnd);
+    ASSERT_TRUE(await({"stall end", "Stopped", "video false"}));
+    EXPECT_EQ(journal->events("session_start").at(1).getInt("reason"), -200019);
+}
+
+TEST_F(Recover, OpensAnewWhenTheSoundDeviceIsLost) {
+    retrySlowly();
+    const auto interrupt = [&](int64_t type, int64_t action) {
+        engineSays(notice::kVoiceEvent, action << 16 | type);
+    };
+    playSample(R"({"PlayIfOldAudioUnavailable": 0})");
+    ASSERT_TRUE(await({"video true"}));
+    interrupt(11, 1);
+    EXPECT_THAT(journal->lines("Stopped"), IsEmpty());
+    interrupt(3, 0);
+    ASSERT_TRUE(await({"interruption 11 1", "interruption 3 0", "Stopped", "video false"}));
+
+    player->stop();
+    playSample();
+    ASSERT_TRUE(await({"video true"}));
+    interrupt(11, 1);
+    EXPECT_TRUE(await({"interruption 11 1", "Stopped", "video false"}));
+}
+
 TEST_F(Recover, RetriesWhereALineSwitchIsNotPossible) {
     failWith(404);
     Json description(describe({"hd"}, R"({"lineSwitch": {"enable": 1, "errorStartup": 1}})", {"main"}));
@@ -233,6 +327,20 @@ TEST_F(PullRestart, TakesNewStreamDataOnlyIfItIsWhole) {
     EXPECT_FALSE(send(Json().put("stream_data", describe({"origin"}))));
     ASSERT_TRUE(await({"video false"}));
     EXPECT_THAT(requestedPaths(), ElementsAre("", "", "/main/origin"));
+}
+
+TEST_F(PullRestart, GoesBackFromTheOriginOnlyToAResolutionThatIsThere) {
+    failWith(404, "/main/sd");
+    playDescription(describe({"origin", "hd", "sd"}, R"({"EnableBackupOriginInDecodeError": 1})"));
+    ASSERT_TRUE(await({"video true"}));
+    player->switchResolution(OrvaneResolutionSD, OrvaneResolutionSwitchMethodReplay);
+    ASSERT_TRUE(await({kNotFound, "video false"}));
+    for (const Lines& resolutions : {Lines{"origin"}, Lines{"origin", "hd"}, Lines{"origin", "hd", "sd"}}) {
+        EXPECT_FALSE(send(Json().put("stream_data", describe(resolutions))));
+        ASSERT_TRUE(await({"video false"}));
+    }
+    EXPECT_THAT(requestedPaths(),
+                ElementsAre("/main/hd", "/main/sd", "/main/origin", "/main/origin", "/main/hd", "/main/hd"));
 }
 
 TEST_F(PullRestart, MovesUpFromAResolutionThatIsWithdrawn) {

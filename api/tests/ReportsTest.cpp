@@ -37,11 +37,6 @@ protected:
                 }
     }
 
-    Json stop() {
-        player->stop();
-        EXPECT_TRUE(await({"event play_stop"}));
-        return last("play_stop");
-    }
     Json last(const std::string& key) const {
         const std::vector<Json> events = journal->events(key);
         return events.empty() ? Json() : events.back();
@@ -63,7 +58,7 @@ TEST_F(Reports, TellTheWayToTheFirstFrameAndHowPlayingWent) {
     playSample(R"({"PlayingIntervalMs": 2000, "StallMetrics": {"EnableDemuxStall": 1}})");
     ASSERT_TRUE(await({"event start_play", "event session_start", "event first_frame",
                        "event session_first_frame", "event playing", "event playing"}));
-    const Json end = stop();
+    const Json end = stopAndReport();
 
     const Json first = last("first_frame");
     int64_t time = startTime;
@@ -110,7 +105,7 @@ TEST_F(Reports, CountEachStallWithItsLength) {
         origin.setPace(1);
         ASSERT_TRUE(await({"event stall"}));
     }
-    const Json end = stop();
+    const Json end = stopAndReport();
     EXPECT_EQ(end.getLong("stall_count"), std::ssize(journal->lines("stall start")));
     EXPECT_EQ(end.getLong("stall_time"), sum("stall", "stall_end") - sum("stall", "stall_start"));
     EXPECT_GE(end.getLong("stall_time"), kLongerMs);
@@ -124,7 +119,7 @@ TEST_F(Reports, TellOfEachAttemptThatTheServerRefused) {
     origin.setAnswer("/", {.status = 404});
     playSample();
     ASSERT_TRUE(await({"event play_error", "event retry", "event first_frame_failed", "error -103"}));
-    const Json end = stop();
+    const Json end = stopAndReport();
     const size_t attempts = origin.requests().size();
     EXPECT_THAT(numbers("play_error", "code"), AllOf(SizeIs(attempts), Each(kNotFound)));
     EXPECT_THAT(numbers("session_stop", "code"), AllOf(SizeIs(attempts), Each(kNotFound)));
@@ -140,7 +135,7 @@ TEST_F(Reports, ABrokenConnectionIsAStallAndASecondSession) {
     ASSERT_TRUE(await({"event session_first_frame"}));
     origin.dropClients();
     ASSERT_TRUE(await({"event session_start", "event session_first_frame", "stall end"}));
-    const Json end = stop();
+    const Json end = stopAndReport();
 
     const std::vector<Json> starts = journal->events("session_start");
     ASSERT_EQ(starts.size(), 2u);
@@ -165,7 +160,7 @@ TEST_F(Reports, ReachTheHostsFolderWithoutTheStreamsKey) {
     description.merge(Json(R"({"common": {"secret_key": "K123"}})"), true);
     playDescription(description.toString());
     ASSERT_TRUE(await({"event start_play"}));
-    stop();
+    stopAndReport();
     release();
     Orvane::cleanDesktopConfig();
 
@@ -193,7 +188,7 @@ TEST_F(Reports, GoToTheServerOfTheRemoteSettings) {
     playSample();
     ASSERT_TRUE(await({"event first_frame"}));
     EXPECT_TRUE(receiver.awaitRequests(1));
-    EXPECT_EQ(stop().getInt("report_sdk_type"), 1);
+    EXPECT_EQ(stopAndReport().getInt("report_sdk_type"), 1);
 }
 
 TEST_F(Reports, TheObserverMayAskAndPlayWhileAnotherThreadAsks) {
@@ -212,7 +207,7 @@ TEST_F(Reports, TheObserverMayAskAndPlayWhileAnotherThreadAsks) {
     ASSERT_TRUE(await({"event first_frame"}));
     player->stop();
     ASSERT_TRUE(await({"event start_play", "event first_frame"}));
-    stop();
+    stopAndReport();
 
     const std::vector<Json> starts = journal->events("start_play");
     ASSERT_EQ(starts.size(), 2u);

@@ -2,11 +2,11 @@
 #include <gmock/gmock.h>
 
 #include <csignal>
-#include <thread>
 
 #include "api/OrvaneImpl.h"
 #include "api/tests/TestHost.h"
 #include "engine/audio/TestSound.h"
+#include "engine/front/TestPlay.h"
 #include "tests/support/TemporaryFolder.h"
 
 namespace tesselplayer::orvane {
@@ -15,6 +15,7 @@ namespace {
 using namespace testing;
 namespace sound = com::zq::qxm::test;
 using com::zq::qxm::AudioFormat;
+using nimbrel::qxplayer::eventually;
 
 constexpr AudioFormat kStereo = sound::kPcmStereo;
 constexpr AudioFormat kMono{AV_SAMPLE_FMT_S16, 22050, 1};
@@ -51,17 +52,6 @@ protected:
     void play(const test::FlvFile& file, const std::string& settings = "{}") {
         origin.addFile("tone.flv", file.bytes());
         playSample(settings, "tone.flv");
-    }
-
-    // Neither the file nor the properties announce a change.
-    template <class Condition>
-    static bool eventually(Condition condition) {
-        const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(60);
-        while (!condition()) {
-            if (std::chrono::steady_clock::now() > deadline) return false;
-            std::this_thread::sleep_for(std::chrono::milliseconds(50));
-        }
-        return true;
     }
 
     // Waits until the last fifth of a second is the unbroken tone at that level.
@@ -133,6 +123,68 @@ TEST_F(Sound, SilenceIsMeasuredAndReported) {
             [&](PlayerContext& context) { isCounted = context.bundle()->interval.silenceDetectedCount > 0; });
         return isCounted;
     }));
+}
+
+TEST_F(Sound, SilentStretchesGoIntoTheReport) {
+    test::FlvFile file;
+    appendTone(file, kStereo, 3, 0);
+    appendTone(file, kStereo, 30);
+    play(file, R"({"StreamVoiceDBEnable": 1,
+                   "LogSilentVoice": {"Enable": 1, "CheckInterval": 20, "SilenceVoiceThreshold": -40}})");
+    ASSERT_TRUE(levelBecomes(-9));
+    ASSERT_TRUE(hear(0.5));
+    const Json stretches = stopAndReport().optJSONObject("silent_voice_event");
+    ASSERT_THAT(stretches.keys(), ElementsAre("1"));
+    EXPECT_LT(stretches.getJSONObject("1").getInt("average_db"), -40);
+}
+
+TEST_F(Sound, GoesToANativeProcessorInPlaceOfTheObserver) {
+    struct Heard {
+        std::atomic<int32_t> sampleRate = 0;
+        std::atomic<bool> tone = false;
+    } heard;
+    TesselNativeAudioProcessor processor{};
+    processor.userData = &heard;
+    processor.onOpen = [](void* user, int32_t rate, int32_t, int32_t) {
+        static_cast<Heard*>(user)->sampleRate = rate;
+    };
+    processor.onProcess = [](void* user, TesselNativeAudioProcessor::Frame* frame, uint32_t samples,
+                             int64_t) {
+        const std::span right(reinterpret_cast<const float*>(frame->planes[1]), samples);
+        if (std::abs(std::ranges::max(right) - sound::kToneAmplitude) < 0.01)
+            static_cast<Heard*>(user)->tone = true;
+    };
+    player->setProperty("SarnexKeySetNativeAudioProcessor", reinterpret_cast<int64_t>(&processor));
+    player->enableAudioFrameObserver(true, false, OrvaneAudioBufferTypeByteArray);
+    playTone();
+    EXPECT_TRUE(hear(0.5));
+    EXPECT_TRUE(eventually([&] { return heard.tone.load(); }));
+    release();
+    EXPECT_EQ(heard.sampleRate, 44100);
+    EXPECT_EQ(journal->soundBlocks, 0);
+}
+
+TEST_F(Sound, SlowPlayStretchesItAtTheSamePitch) {
+    test::FlvFile file;
+    appendTone(file, kStereo, 2, 0.1);
+    appendTone(file, kStereo, 1, 0.5);
+    appendTone(file, kStereo, 30, 0.3);
+    play(file, R"({"NetworkAdapt": {"Enabled": 1, "HurryMillisecond": 600000, "HurryInterval": 20,
+                                    "SlowMillisecond": 500000, "SlowSpeed": 0.5}})");
+    ASSERT_TRUE(hear(0.3));
+
+    // Only the loud second has samples above this level, and they are this share of it.
+    constexpr double kLevel = 0.4;
+    const double share = 2 * std::acos(kLevel / 0.5) / std::numbers::pi;
+    const std::string bytes = test::readFile(mRecording);
+    sound::Sound all;
+    all.append({reinterpret_cast<const int16_t*>(bytes.data()), bytes.size() / sizeof(int16_t)},
+               kStereo.channels);
+    const auto loud =
+        std::ranges::count_if(all.samples, [](double sample) { return std::abs(sample) > kLevel; });
+    EXPECT_NEAR(loud / share / kStereo.sampleRate, 2, 0.3);
+    stopAndReport();
+    EXPECT_THAT(journal->events("playing").at(0).getString("speed_switch_info"), HasSubstr("0.500000:"));
 }
 
 TEST_F(Sound, KeepsItsPitchThroughAChangeOfFormat) {

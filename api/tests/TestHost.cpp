@@ -42,6 +42,23 @@ public:
         note(p, "degrade", resolutionName(to));
     }
     void onReceiveSeiMessage(Orvane* p, const char* message) override { note(p, "sei", message); }
+    void onReceiveBinarySeiMessage(Orvane* p, const uint8_t* data, int32_t size) override {
+        note(p, "binary sei", std::string(data, data + size));
+    }
+    void onVideoRenderMetaInfo(Orvane* p, const OrvaneVideoFrameRenderMetaInfo& info) override {
+        note(p, "due picture", info.pts);
+    }
+    void onAudioRenderMetaInfo(Orvane* p, const OrvaneAudioFrameRenderMetaInfo& info) override {
+        note(p, "due sound", info.pts);
+    }
+    void onAudioInterrupted(Orvane* p, const int32_t& type, const int32_t& action) override {
+        note(p, "interruption", type, action);
+    }
+    OrvaneABRPermissionResult onRequestABRSwitchPermission(Orvane* p, OrvaneResolution from,
+                                                           OrvaneResolution to, const char*) override {
+        note(p, "permission", resolutionName(from), resolutionName(to));
+        return OrvaneABRPermissionResultRejectedForFixedResolution;
+    }
     void onAudioLoudnessInfo(Orvane* p, const OrvaneAudioLoudnessInfo& info) override {
         note(p, "loudness", info.sourceLuft, info.sourcePeak, info.targetLufs);
     }
@@ -150,6 +167,13 @@ PlayerTest::PlayerTest() {
     player->enableVideoFrameObserver(true, OrvanePixelFormatRGBA32, OrvaneVideoBufferTypeByteArray);
 }
 
+Json PlayerTest::stopAndReport() {
+    player->stop();
+    EXPECT_TRUE(await({"event play_stop"}));
+    const std::vector<Json> stops = journal->events("play_stop");
+    return stops.empty() ? Json() : stops.back();
+}
+
 void PlayerTest::release() {
     if (!player) return;
     Orvane::release(player);
@@ -189,6 +213,10 @@ void PlayerTest::playDescription(const std::string& description, OrvaneResolutio
 void PlayerTest::onPlayerThread(const std::function<void(PlayerContext&)>& work) {
     PlayerContext& context = static_cast<OrvaneImpl*>(player)->context();
     context.thread.send([&] { work(context); });
+}
+
+void PlayerTest::settle() {
+    onPlayerThread([](PlayerContext&) {});
 }
 
 void PlayerTest::engineSays(int32_t what, int64_t code, const std::string& info) {

@@ -69,12 +69,11 @@ protected:
 
     testing::AssertionResult await(const Lines& beginnings) { return journal->await(beginnings); }
     void onPlayerThread(const std::function<void(PlayerContext&)>& work);  // waits for it
-    void settle() {
-        onPlayerThread([](PlayerContext&) {});
-    }  // all posted calls have run
+    void settle();                                                         // until all posted calls have run
     void engineSays(int32_t what, int64_t code = 0, const std::string& info = "");
     std::string text(const char* key, const char* defaultValue = "");
     Lines requestedPaths() const;  // up to "/live"
+    Json stopAndReport();          // the event play_stop
     void release();                // waits until the player is gone
 
     // The first client gets a second and a half at once, so that a busy machine doesn't run dry.
