@@ -130,9 +130,9 @@ TEST_F(PipelineEdits, AnEndThatASeekBringsIsNotLostWhileTheLoopIsSlow) {
     };
     onOpened = [&] {
         const NodeContext context{.owner = player.get(), .panel = plinthkit::RefPtr(&player->panel())};
-        nodes().add(makeStrong<SlowNode>(node::kReserved, AVSource::kAudioGraph, "Slow", context));
+        nodes().add(makeStrong<SlowNode>(node::kReserved, AVSource::kOutlet, "Slow", context));
     };
-    play(TEST_MEDIA_DIR "/audio_only.flv");
+    play(TEST_MEDIA_DIR "/h264_aac.flv");
     player->seek_l(INT32_MAX, 0);
     await([&] { return codeOf(notice::kPlayCompleted); });
 }
