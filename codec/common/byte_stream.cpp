@@ -1,5 +1,6 @@
 #include "codec/common/byte_stream.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace {
@@ -20,6 +21,24 @@ int find_after_two_zeros(uint8_t last, const uint8_t* data, int from, int end) {
 
 int find_start_code(const uint8_t* data, int from, int end) {
     return find_after_two_zeros(1, data, from, end);
+}
+
+NAL_SPLITTER::NAL_SPLITTER(std::span<const uint8_t> packet) : mRest(packet) {
+    const auto first = std::ranges::find_if(packet, [](uint8_t byte) { return byte != 0; });
+    mIsAtEnd = first == packet.end();
+    mHasStartCodes = !mIsAtEnd && first - packet.begin() >= kStartCodeSize - 1 && *first == 1;
+    if (mHasStartCodes) mRest = {first + 1, packet.end()};
+}
+
+std::optional<std::span<const uint8_t>> NAL_SPLITTER::next() {
+    if (mIsAtEnd) return std::nullopt;
+    const int size = static_cast<int>(mRest.size());
+    const int end = mHasStartCodes ? find_start_code(mRest.data(), 0, size) : size;
+    std::span<const uint8_t> unit = mRest.first(end);
+    while (!unit.empty() && unit.back() == 0) unit = unit.first(unit.size() - 1);
+    mIsAtEnd = end == size;
+    if (!mIsAtEnd) mRest = mRest.subspan(end + kStartCodeSize);
+    return unit;
 }
 
 int unescape_payload(const uint8_t* payload, int size, uint8_t* rbsp, std::vector<int>* escape_positions) {

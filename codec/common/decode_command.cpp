@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <vector>
 
@@ -47,10 +48,12 @@ int run_decode_command(const DECODE_COMMAND& command, int argc, char** argv) {
     }
     if (!input) return usage();
 
-    std::ifstream file(input, std::ios::binary | std::ios::ate);
-    std::vector<uint8_t> stream(file ? static_cast<size_t>(file.tellg()) : 0);
-    file.seekg(0).read(reinterpret_cast<char*>(stream.data()), std::ssize(stream));
-    if (!file) {
+    std::error_code no_size;  // it is missing, or no regular file
+    const uintmax_t size = std::filesystem::file_size(input, no_size);
+    std::vector<uint8_t> stream(no_size ? 0 : size);
+    std::ifstream file(input, std::ios::binary);
+    file.read(reinterpret_cast<char*>(stream.data()), std::ssize(stream));
+    if (no_size || !file) {
         fprintf(stderr, "%s: can't read %s\n", command.name, input);
         return 1;
     }

@@ -9,11 +9,6 @@ namespace {
 
 constexpr int INTRA_PLANAR = 0, INTRA_DC = 1, INTRA_HORIZONTAL = 10, INTRA_VERTICAL = 26;
 
-int fail(const HEVRIX_CONTEXT* context, const char* message) {
-    hevrix_log("hevrix", HEVRIX_LOG_ERROR, context->log, "%s", message);
-    return 1;
-}
-
 int ct_depth(const PRED_INFO_UNIT* unit) { return unit->info >> PRED_INFO_CT_DEPTH_SHIFT & 3; }
 int intra_mode(const PRED_INFO_UNIT* unit) {
     return unit ? unit->info >> PRED_INFO_INTRA_MODE_SHIFT & 63 : INTRA_DC;
@@ -62,11 +57,9 @@ int decode_cu_qp_delta(HEVRIX_CONTEXT* context) {
     if (delta && cabac.decode_bypass()) delta = -delta;
 
     const int lowest = -(26 + context->QpBdOffsetY / 2), highest = 25 + context->QpBdOffsetY / 2;
-    if (delta < lowest || delta > highest) {
-        hevrix_log("hevrix", HEVRIX_LOG_ERROR, context->log,
-                   "The cu_qp_delta %d is outside the valid range, [%d, %d].\n", delta, lowest, highest);
-        return 1;
-    }
+    if (delta < lowest || delta > highest)
+        return hevrix_fail(context->log, "The cu_qp_delta %d is outside the valid range, [%d, %d].\n", delta,
+                           lowest, highest);
     context->is_cu_qp_delta_coded = true;
     const int offset = context->QpBdOffsetY;
     set_qp_y(context, (context->qp_y + delta + 52 + 2 * offset) % (52 + offset) - offset);
@@ -131,7 +124,7 @@ int decode_transform_unit(HEVRIX_CONTEXT* context, const TRANSFORM_NODE& node, b
     const bool small = is_intra && node.log2_size <= 3;
     if (cbf_luma && context->decode_residual_coding(context, node.x, node.y, node.log2_size, 0,
                                                     small ? scan_order(context->cur_intra_luma_mode) : 0))
-        return fail(context, "decode luma residual error\n");
+        return hevrix_fail(context->log, "decode luma residual error\n");
 
     // The chroma of four 4x4 luma blocks is one block, which comes with the fourth.
     const bool is_shared = node.log2_size == 2;
@@ -144,8 +137,8 @@ int decode_transform_unit(HEVRIX_CONTEXT* context, const TRANSFORM_NODE& node, b
         if (predicts) context->dsp_intra.pred_block[log2_size - 2](context, x, y, component);
         const bool cbf = component == 1 ? node.cbf_cb : node.cbf_cr;
         if (cbf && context->decode_residual_coding(context, x, y, log2_size, component, scan_idx))
-            return fail(context,
-                        component == 1 ? "decode cb residual error\n" : "decode cr residual error\n");
+            return hevrix_fail(context->log,
+                               component == 1 ? "decode cb residual error\n" : "decode cr residual error\n");
     }
     return 0;
 }
@@ -175,7 +168,7 @@ int decode_transform_node(HEVRIX_CONTEXT* context, TRANSFORM_NODE node) {
         if (node.cbf_cr) node.cbf_cr = cabac.decode(states[CTX_CBF_CHROMA + node.depth]);
     }
     if (split) {
-        if (log2_size <= 2) return fail(context, "tu size out of range\n");
+        if (log2_size <= 2) return hevrix_fail(context->log, "tu size out of range\n");
         const int half = 1 << (log2_size - 1);
         for (int i = 0; i < 4; ++i) {
             TRANSFORM_NODE child = node;
@@ -332,7 +325,7 @@ int decode_prediction_units(HEVRIX_CONTEXT* context) {
         const auto& unit = partition.units[i];
         if (decode_pu(context, context->cu_x + (unit.x << shift), context->cu_y + (unit.y << shift),
                       unit.width << shift, unit.height << shift, i))
-            return fail(context, "decode PU error\n");
+            return hevrix_fail(context->log, "decode PU error\n");
     }
     return 0;
 }
@@ -351,7 +344,7 @@ int decode_intra_cu_header(HEVRIX_CONTEXT* context) {
         return 0;
     }
     const int64_t start = bit_position(context);
-    if (decode_pcm_samples(context)) return fail(context, "deocde pcm error\n");
+    if (decode_pcm_samples(context)) return hevrix_fail(context->log, "deocde pcm error\n");
     if (context->stats_mode) collect_residual_statistics(context, bit_position(context) - start);
     context->deblock_bypass |= sps.pcm_loop_filter_disabled_flag;
     return 0;
@@ -406,7 +399,7 @@ int decode_coding_unit(HEVRIX_CONTEXT* context) {
     const bool has_chroma = context->chroma_format_idc != 0;
     if (decode_transform_node(
             context, {context->cu_x, context->cu_y, context->log2_cb_size, 0, 0, has_chroma, has_chroma}))
-        return fail(context, "deocde transform tree error\n");
+        return hevrix_fail(context->log, "deocde transform tree error\n");
     if (context->stats_mode) collect_residual_statistics(context, bit_position(context) - start);
     return 0;
 }
@@ -446,7 +439,7 @@ int decode_quadtree_node(HEVRIX_CONTEXT* context, int x0, int y0, int log2_size)
     if (!split) {
         context->left_grid = left;
         context->above_grid = above;
-        return decode_cu(context, x0, y0, log2_size) ? fail(context, "decode cu error\n") : 0;
+        return decode_cu(context, x0, y0, log2_size) ? hevrix_fail(context->log, "decode cu error\n") : 0;
     }
     const int half = size >> 1;
     for (int y = y0; y < std::min(y0 + size, context->pic_height); y += half)

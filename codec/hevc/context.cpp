@@ -9,11 +9,6 @@
 
 namespace {
 
-int fail(const HEVRIX_LOG_CONTEXT* log, const char* message) {
-    hevrix_log("hevrix", HEVRIX_LOG_ERROR, log, "%s", message);
-    return 1;
-}
-
 PICTURE_GEOMETRY make_geometry(const SPS& sps) {
     PICTURE_GEOMETRY g = {};
     g.bit_depth = sps.BitDepthY;
@@ -75,7 +70,7 @@ void clear_picture_records(FRAME_CONTEXT* frame) {
 
 int hevrix_frame_context_init(FRAME_CONTEXT* frame) {
     if (!frame->active_sps || !frame->active_pps)
-        return fail(frame->log, "no sps or pps in initiating context\n");
+        return hevrix_fail(frame->log, "no sps or pps in initiating context\n");
     const PICTURE_GEOMETRY geometry = make_geometry(*frame->active_sps);
     if (geometry == frame->geometry) return 0;
 
@@ -84,14 +79,14 @@ int hevrix_frame_context_init(FRAME_CONTEXT* frame) {
     const int stride = (geometry.PicWidthInCtbsY + 7) / 8;
     if (!frame->pred_info_grid.reserve(static_cast<size_t>(geometry.grid_stride) * geometry.grid_rows,
                                        "FRAME_CONTEXT_INFO_BUF"))
-        return fail(frame->log, "qx_malloc info table failed\n");
+        return hevrix_fail(frame->log, "qx_malloc info table failed\n");
     if (!frame->sao_params.reserve(ctbs, "SAO_PARAM"))
-        return fail(frame->log, "qx_malloc sao params failed\n");
+        return hevrix_fail(frame->log, "qx_malloc sao params failed\n");
     if (!frame->deblock_params.reserve(ctbs, "DEBLOCK_PARAM"))
-        return fail(frame->log, "qx_malloc deblock params failed\n");
+        return hevrix_fail(frame->log, "qx_malloc deblock params failed\n");
     if (!frame->ctu_decoded_flags.reserve(static_cast<size_t>(stride * geometry.PicHeightInCtbsY),
                                           "CTU_DECODED_FLAG_BUFFER"))
-        return fail(frame->log, "qx_malloc ctb decoded flag buffer failed\n");
+        return hevrix_fail(frame->log, "qx_malloc ctb decoded flag buffer failed\n");
     frame->ctu_decoded_stride = stride;
     frame->layout = make_layout(geometry);
     frame->geometry = geometry;
@@ -113,7 +108,7 @@ int ctx_info_buffer_init(HEVRIX_CONTEXT* context) {
                 2 * line_size(kColumnSize);
     }
     if (!context->ctx_info_buffer.reserve(size + 64, "CTX_INFO_BUFFER"))
-        return fail(context->log, "qx_malloc info buffer failed\n");
+        return hevrix_fail(context->log, "qx_malloc info buffer failed\n");
 
     uint8_t* next = context->ctx_info_buffer.data() + 64;
     const auto take = [&](int samples) {
@@ -137,7 +132,7 @@ int ctx_info_buffer_init(HEVRIX_CONTEXT* context) {
 
 int hevrix_local_context_init(FRAME_CONTEXT* frame, HEVRIX_CONTEXT* context) {
     if (!frame->active_vps || !frame->active_sps || !frame->active_pps)
-        return fail(frame->log, "no vps or sps or pps in initiating context\n");
+        return hevrix_fail(frame->log, "no vps or sps or pps in initiating context\n");
     static_cast<PICTURE_GEOMETRY&>(*context) = frame->geometry;
     context->log = frame->log;
     context->sps = frame->active_sps.get();
@@ -155,7 +150,8 @@ int hevrix_local_context_init(FRAME_CONTEXT* frame, HEVRIX_CONTEXT* context) {
     context->deblock_params = frame->deblock_params.data();
     context->ctu_decoded_flags = frame->ctu_decoded_flags.data();
     context->ctu_decoded_stride = frame->ctu_decoded_stride;
-    if (ctx_info_buffer_init(context)) return fail(frame->log, "hevrix_local_context_init() failed!\n");
+    if (ctx_info_buffer_init(context))
+        return hevrix_fail(frame->log, "hevrix_local_context_init() failed!\n");
 
     hevrix_dsp_main_init(&context->dsp_main, context->bit_depth);
     hevrix_dsp_intra_init(&context->dsp_intra, context->bit_depth);

@@ -154,10 +154,8 @@ void begin_ctu(HEVRIX_CONTEXT* context, int ctb_x, int ctb_y) {
 int decode_ctu(HEVRIX_CONTEXT* context) {
     if (context->slice->slice_sao_luma_flag || context->slice->slice_sao_chroma_flag)
         decode_sao_syntax(context);
-    if (decode_coding_quadtree(context) || finish_motion_comp(context)) {
-        hevrix_log("hevrix", HEVRIX_LOG_ERROR, context->log, "decode ctu failed\n");
-        return 1;
-    }
+    if (decode_coding_quadtree(context) || finish_motion_comp(context))
+        return hevrix_fail(context->log, "decode ctu failed\n");
     store_collocated_info(context);
     return 0;
 }

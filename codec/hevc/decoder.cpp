@@ -75,23 +75,17 @@ bool is_entry_point(DEC_CONTEXT* decoder, const ACCESS_UNIT& unit) {
 int qx_hevrix_decode_frame(DEC_CONTEXT* decoder, const ACCESS_UNIT& unit, FRAME_THREAD* thread) {
     const HEVRIX_LOG_CONTEXT* log = &decoder->log;
     NAL_TABLE* nals = &thread->frame.nals;
-    if (extract_nal_from_nals(log, decoder->param.target_layer_id, nals, unit.data, unit.size)) {
-        hevrix_log("hevrix", HEVRIX_LOG_ERROR, log, "%s():%d, NAL Fbit wrong\n", __func__, 8615);
-        return 1;
-    }
+    if (extract_nal_from_nals(log, decoder->param.target_layer_id, nals, unit.data, unit.size))
+        return hevrix_fail(log, "%s():%d, NAL Fbit wrong\n", __func__, 8615);
     if (nals->units.empty()) {
         hevrix_log("hevrix", HEVRIX_LOG_WARNING, log, "%s():%d, No NAL which nuh_layer is %d\n", __func__,
                    8620, decoder->param.target_layer_id);
         return 1;
     }
-    if (extract_rbsp_from_ebsp(log, nals)) {
-        hevrix_log("hevrix", HEVRIX_LOG_ERROR, log, "%s():%d, extract rbsp failed\n", __func__, 8625);
-        return 1;
-    }
-    if (hevrix_decode_frame_header(&decoder->stream, &thread->frame, unit, &thread->output)) {
-        hevrix_log("hevrix", HEVRIX_LOG_ERROR, log, "%s():%d decode frame header failed\n", __func__, 8637);
-        return 1;
-    }
+    if (extract_rbsp_from_ebsp(log, nals))
+        return hevrix_fail(log, "%s():%d, extract rbsp failed\n", __func__, 8625);
+    if (hevrix_decode_frame_header(&decoder->stream, &thread->frame, unit, &thread->output))
+        return hevrix_fail(log, "%s():%d decode frame header failed\n", __func__, 8637);
     return 0;
 }
 

@@ -71,7 +71,7 @@ void FRAME_THREAD::decode() {
     try {
         result = hevrix_decode_frame_data(&frame);
     } catch (const std::exception& problem) {  // memory is short
-        hevrix_log("hevrix", HEVRIX_LOG_ERROR, frame.log, "%s\n", problem.what());
+        hevrix_fail(frame.log, "%s\n", problem.what());
     }
     frame.picture->failed = result || frame.completion_mark != 255;
     // Whatever happened, nobody may wait for this picture any longer.

@@ -1,24 +1,33 @@
 #include "codec/hevc/log.h"
 
-#include <cstdarg>
-#include <cstdio>
+#include "codec/common/log_line.h"
+
+namespace {
+
+void write_line(const char* module, int level, const HEVRIX_LOG_CONTEXT* log, const char* format,
+                va_list arguments) {
+    static constexpr const char* kLevelNames[] = {"", "error", "warning", "info", "debug"};
+    if (log && level > log->level) return;
+    const LOG_LINE line(module, kLevelNames[level], format, arguments);
+    if (const HEVRIX_LOG_CALLBACK callback = log ? log->callback.load() : nullptr)
+        callback(log->user_data, level, "%s\n", line.text());
+    else
+        line.print();
+}
+
+}  // namespace
 
 void hevrix_log(const char* module, int level, const HEVRIX_LOG_CONTEXT* log, const char* format, ...) {
-    static constexpr const char* kLevelNames[] = {"", "error", "warning", "info", "debug"};
-    if (level > (log ? log->level.load() : 5)) return;
-
-    char message[1024];
-    int length = 0;
-    if (module) length = snprintf(message, sizeof(message), "%-4s [%s]: ", module, kLevelNames[level]);
     va_list arguments;
     va_start(arguments, format);
-    vsnprintf(message + length, sizeof(message) - length, format, arguments);
+    write_line(module, level, log, format, arguments);
     va_end(arguments);
+}
 
-    if (log && log->callback) {
-        log->callback(log->user_data, level, "%s\n", message);
-        return;
-    }
-    fputs(message, stdout);
-    fflush(stdout);
+int hevrix_fail(const HEVRIX_LOG_CONTEXT* log, const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    write_line("hevrix", HEVRIX_LOG_ERROR, log, format, arguments);
+    va_end(arguments);
+    return 1;
 }

@@ -280,9 +280,8 @@ int wait_for_reference(const HEVRIX_CONTEXT* context, DPB_PICTURE* picture, MOTI
                                   context->PicWidthInCtbsY - 1);
     const int line = std::clamp(y + height + (mv.y >> 2) + 4, 0, context->pic_height - 1);
     if (!context->ref_progress_wait(picture, column, line, PROGRESS_FINAL)) return 0;
-    hevrix_log("hevrix", HEVRIX_LOG_ERROR, context->log,
-               "%s():%d, ref pic ctu_x:%d line:%d line is not available", "motion_comp", 1, column, line);
-    return 1;
+    return hevrix_fail(context->log, "%s():%d, ref pic ctu_x:%d line:%d line is not available", "motion_comp",
+                       1, column, line);
 }
 
 int predict(HEVRIX_CONTEXT* context, const WAITING_UNIT& unit) {
@@ -345,11 +344,8 @@ int motion_comp(HEVRIX_CONTEXT* context, const PU_MOTION& motion, int x, int y, 
     for (int list = 0; list < 2; ++list) {
         if (motion.ref_idx[list] < 0) continue;
         unit.pictures[list] = context->cur_pic->ref_list[list][motion.ref_idx[list]];
-        if (!unit.pictures[list]) {
-            hevrix_log("hevrix", HEVRIX_LOG_ERROR, context->log, "%s():%d, ref frame is NULL\n",
-                       "motion_comp", 2);
-            return 1;
-        }
+        if (!unit.pictures[list])
+            return hevrix_fail(context->log, "%s():%d, ref frame is NULL\n", "motion_comp", 2);
     }
     if (!unit.pictures[0] && !unit.pictures[1]) return 1;
     prefetch_references(context, unit, 0);

@@ -7,22 +7,34 @@
 
 namespace {
 
-int nal_type(const uint8_t* header) { return (header[0] >> 1) & 63; }
-int nal_layer(const uint8_t* header) { return (header[0] & 1) << 5 | header[1] >> 3; }
+constexpr int kHeaderSize = 2;
+
+// H.265 7.3.1.2.
+struct NAL_HEADER {
+    explicit NAL_HEADER(const uint8_t* bytes)
+        : forbidden_zero_bit(bytes[0] >> 7),
+          type(bytes[0] >> 1 & 63),
+          layer((bytes[0] & 1) << 5 | bytes[1] >> 3),
+          TemporalId((bytes[1] & 7) - 1) {}
+
+    bool forbidden_zero_bit;
+    int type, layer, TemporalId;
+};
 
 }  // namespace
 
 int Hevrix_get_next_access_unit(const uint8_t* data, int length, int* au_length) {
-    constexpr int kShortest = 6;  // a start code, a NAL unit header and the first payload byte
-    *au_length = 0;
+    constexpr int kShortest = kStartCodeSize + kHeaderSize + 1;  // with the first byte of the payload
+    if (au_length) *au_length = 0;
+    if (!data || !au_length) return length;
     int start = -1;
     bool picture_seen = false;
-    for (int at = find_start_code(data, 0, length); at + kShortest <= length;
-         at = find_start_code(data, at + 3, length)) {
-        const uint8_t* header = data + at + 3;
-        const int type = nal_type(header);
-        const bool is_base = nal_layer(header) == 0;  // other layers never begin an access unit
-        const bool first_slice = is_base && nal_is_slice(type) && (header[2] & 0x80);
+    for (int at = find_start_code(data, 0, length); length - at >= kShortest;
+         at = find_start_code(data, at + kStartCodeSize, length)) {
+        const NAL_HEADER header(data + at + kStartCodeSize);
+        const int type = header.type;
+        const bool is_base = header.layer == 0;  // other layers never begin an access unit
+        const bool first_slice = is_base && nal_is_slice(type) && data[at + kShortest - 1] >> 7;
         const bool leads =
             is_base && (nal_is_parameter_set(type) || type == NAL_AUD || type == NAL_PREFIX_SEI);
         if (start < 0) {
@@ -42,39 +54,28 @@ int extract_nal_from_nals(const HEVRIX_LOG_CONTEXT* log, int target_layer_id, NA
                           const uint8_t* data, int size) {
     constexpr size_t kMostUnits = 4096;
     table->units.clear();
-    int begin = 0;
-    while (begin < size - 2 && data[begin] == 0) ++begin;
-    if (begin >= size - 2) {
-        hevrix_log("hevrix", HEVRIX_LOG_ERROR, log,
-                   "%s():%d, search_pos(%d), intput data len(%d), reached the end no valid vcl!\n", __func__,
-                   7870, begin, size);
-        return 1;
-    }
-    const bool annex_b = data[begin] == 1 && begin >= 2;
-    if (annex_b) ++begin;
-    while (begin < size) {
-        const int next = annex_b ? find_start_code(data, begin, size) : size;
-        int end = next;
-        while (end > begin && data[end - 1] == 0) --end;  // no NAL unit ends in a zero
-        const uint8_t* header = data + begin;
-        if (end - begin >= 2) {
-            if (header[0] & 0x80) return 1;  // forbidden_zero_bit
-            const int type = nal_type(header), layer = nal_layer(header);
-            // Parameter sets of the layers below may be shared, those above never concern the target.
-            if (layer == target_layer_id || (nal_is_parameter_set(type) && layer < target_layer_id)) {
-                if (table->units.size() == kMostUnits) {
-                    hevrix_log("hevrix", HEVRIX_LOG_ERROR, log, "more than %zu NAL units\n", kMostUnits);
-                    return 1;
-                }
-                FRAME_CTX_NAL_INFO unit = {};
-                unit.data = header;
-                unit.size = end - begin;
-                unit.nal_unit_type = type;
-                unit.TemporalId = (header[1] & 7) - 1;
-                table->units.push_back(unit);
-            }
-        }
-        begin = next + 3;
+    if (size < 0) return hevrix_fail(log, "%s():%d, Invalid input bs len(%d)\n", __func__, 7863, size);
+    int zeros = 0;
+    while (zeros + kHeaderSize < size && data[zeros] == 0) ++zeros;
+    if (zeros + kHeaderSize >= size)
+        return hevrix_fail(log,
+                           "%s():%d, search_pos(%d), intput data len(%d), reached the end no valid vcl!\n",
+                           __func__, 7870, zeros, size);
+
+    NAL_SPLITTER splitter({data, static_cast<size_t>(size)});
+    while (const auto bytes = splitter.next()) {
+        if (bytes->size() < kHeaderSize) continue;
+        const NAL_HEADER header(bytes->data());
+        if (header.forbidden_zero_bit) return 1;
+        // Parameter sets of the layers below may be shared, those above never concern the target.
+        const bool is_shared = nal_is_parameter_set(header.type) && header.layer < target_layer_id;
+        if (header.layer != target_layer_id && !is_shared) continue;
+        if (table->units.size() == kMostUnits)
+            return hevrix_fail(log, "more than %zu NAL units\n", kMostUnits);
+        FRAME_CTX_NAL_INFO& unit = table->units.emplace_back();
+        unit.payload = bytes->subspan(kHeaderSize);
+        unit.nal_unit_type = header.type;
+        unit.TemporalId = header.TemporalId;
     }
     return 0;
 }
@@ -82,17 +83,16 @@ int extract_nal_from_nals(const HEVRIX_LOG_CONTEXT* log, int target_layer_id, NA
 int extract_rbsp_from_ebsp(const HEVRIX_LOG_CONTEXT* log, NAL_TABLE* table) {
     constexpr size_t kMargin = 64;  // readers may load whole words beyond the end
     size_t total = kMargin;
-    for (const FRAME_CTX_NAL_INFO& unit : table->units) total += unit.size;
-    if (total > table->rbsp.capacity() && !table->rbsp.reserve(total + total / 4, "RBSP_BUFFER")) {
-        hevrix_log("hevrix", HEVRIX_LOG_ERROR, log, "rbsp memory malloc failed\n");
-        return 1;
-    }
+    for (const FRAME_CTX_NAL_INFO& unit : table->units) total += unit.payload.size();
+    if (total > table->rbsp.capacity() && !table->rbsp.reserve(total + total / 4, "RBSP_BUFFER"))
+        return hevrix_fail(log, "rbsp memory malloc failed\n");
     table->escape_positions.clear();
     uint8_t* out = table->rbsp.data();
     for (FRAME_CTX_NAL_INFO& unit : table->units) {
         unit.rbsp_offset = static_cast<int>(out - table->rbsp.data());
         unit.first_escape = static_cast<int>(table->escape_positions.size());
-        unit.rbsp_size = unescape_payload(unit.data + 2, unit.size - 2, out, &table->escape_positions);
+        unit.rbsp_size = unescape_payload(unit.payload.data(), static_cast<int>(unit.payload.size()), out,
+                                          &table->escape_positions);
         out += unit.rbsp_size;
         unit.escape_count = static_cast<int>(table->escape_positions.size()) - unit.first_escape;
     }

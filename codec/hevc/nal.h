@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "codec/common/memory.h"
@@ -33,8 +34,7 @@ inline bool nal_is_sublayer_non_reference(int type) { return type <= NAL_RASL_N 
 inline bool nal_is_parameter_set(int type) { return type >= NAL_VPS && type <= NAL_PPS; }
 
 struct FRAME_CTX_NAL_INFO {
-    const uint8_t* data;  // in the packet, from the NAL unit header on
-    int size;
+    std::span<const uint8_t> payload;  // in the packet, behind the NAL unit header
     int nal_unit_type, TemporalId;
     int rbsp_offset, rbsp_size;      // the payload in RBSP_BUFFER, without emulation prevention bytes
     int first_escape, escape_count;  // those of the removed bytes in escape_positions

@@ -4,11 +4,6 @@
 
 namespace {
 
-int refuse(const HEVRIX_LOG_CONTEXT* log, const char* why) {
-    hevrix_log("hevrix", HEVRIX_LOG_ERROR, log, "%s", why);
-    return 1;
-}
-
 // --- profile_tier_level( ), hrd_parameters( ), vui_parameters( ): mostly read to find what follows them
 
 void skip_profile(RBSP_READER* reader) { reader->skip(2 + 1 + 5 + 32 + 4 + 43 + 1); }
@@ -22,7 +17,8 @@ int decode_ptl(const HEVRIX_LOG_CONTEXT* log, RBSP_READER* reader, int sub_layer
         profile_present[i] = reader->flag();
         level_present[i] = reader->flag();
     }
-    if (others > 0 && reader->u(2 * (8 - others)) != 0) return refuse(log, "reserved_zero_2bit not all 0\n");
+    if (others > 0 && reader->u(2 * (8 - others)) != 0)
+        return hevrix_fail(log, "reserved_zero_2bit not all 0\n");
     for (int i = 0; i < others; ++i) {
         if (profile_present[i]) skip_profile(reader);
         if (level_present[i]) reader->skip(8);
@@ -107,27 +103,28 @@ const char* derive_tile_sizes(int* sizes, int count, int total, bool uniform, co
 int decode_vps(const HEVRIX_LOG_CONTEXT* log, VPS* vps, RBSP_READER* reader) {
     vps->vps_video_parameter_set_id = reader->u(4);
     if (reader->u(2) != 3)
-        return refuse(log, "vps_base_layer_internal_flag or vps_base_layer_available_flag not 1\n");
+        return hevrix_fail(log, "vps_base_layer_internal_flag or vps_base_layer_available_flag not 1\n");
     reader->skip(6);  // vps_max_layers_minus1
     const int sub_layers = reader->u(3) + 1;
-    if (sub_layers > 7) return refuse(log, "vps_max_sub_layers out of range\n");
+    if (sub_layers > 7) return hevrix_fail(log, "vps_max_sub_layers out of range\n");
     reader->skip(1);
-    if (reader->u(16) != 0xFFFF) return refuse(log, "vps_reserved_oxffff_16bits not 0xffff\n");
-    if (decode_ptl(log, reader, sub_layers)) return refuse(log, "deocde vps error\n");
+    if (reader->u(16) != 0xFFFF) return hevrix_fail(log, "vps_reserved_oxffff_16bits not 0xffff\n");
+    if (decode_ptl(log, reader, sub_layers)) return hevrix_fail(log, "deocde vps error\n");
 
     const bool every_sub_layer = reader->flag();
     for (int i = every_sub_layer ? 0 : sub_layers - 1; i < sub_layers; ++i) {
         const uint32_t max_dec_pic_buffering_minus1 = reader->ue(), max_num_reorder_pics = reader->ue();
         reader->ue();  // vps_max_latency_increase_plus1
-        if (max_dec_pic_buffering_minus1 > 15) return refuse(log, "max_dec_pic_buffering out of range\n");
+        if (max_dec_pic_buffering_minus1 > 15)
+            return hevrix_fail(log, "max_dec_pic_buffering out of range\n");
         if (max_num_reorder_pics > max_dec_pic_buffering_minus1 + 1)
-            return refuse(log, "max_num_reorder_pics > max_dec_pic_buffering\n");
+            return hevrix_fail(log, "max_num_reorder_pics > max_dec_pic_buffering\n");
     }
     const int max_layer_id = reader->u(6);
-    if (max_layer_id == 63) return refuse(log, "max_layer_id out of range\n");
+    if (max_layer_id == 63) return hevrix_fail(log, "max_layer_id out of range\n");
     const uint32_t num_layer_sets_minus1 = reader->ue();
     if (num_layer_sets_minus1 > 1023)
-        return refuse(log, "vps->num_layer_sets < 1 || vps->num_layer_sets > 1024\n");
+        return hevrix_fail(log, "vps->num_layer_sets < 1 || vps->num_layer_sets > 1024\n");
     reader->skip(int64_t{num_layer_sets_minus1} * (max_layer_id + 1));
 
     if (reader->flag()) {  // vps_timing_info_present_flag
@@ -135,13 +132,13 @@ int decode_vps(const HEVRIX_LOG_CONTEXT* log, VPS* vps, RBSP_READER* reader) {
         if (reader->flag()) reader->ue();
         const uint32_t num_hrd_parameters = reader->ue();
         if (num_hrd_parameters > num_layer_sets_minus1 + 1)
-            return refuse(log, "num_hrd_parameters out of range\n");
+            return hevrix_fail(log, "num_hrd_parameters out of range\n");
         HRD_COMMON common;
         for (uint32_t i = 0; i < num_hrd_parameters; ++i) {
             reader->ue();  // hrd_layer_set_idx
             const bool common_present = i == 0 || reader->flag();
             if (decode_hrd_parameters(reader, &common, common_present, sub_layers))
-                return refuse(log, "decode hrd parameters failed\n");
+                return hevrix_fail(log, "decode hrd parameters failed\n");
         }
     }
     if (reader->flag())
@@ -153,30 +150,32 @@ int decode_vps(const HEVRIX_LOG_CONTEXT* log, VPS* vps, RBSP_READER* reader) {
 int decode_sps(const HEVRIX_LOG_CONTEXT* log, SPS* sps, RBSP_READER* reader) {
     sps->sps_video_parameter_set_id = reader->u(4);
     sps->sps_max_sub_layers = reader->u(3) + 1;
-    if (sps->sps_max_sub_layers > 7) return refuse(log, "sps_max_sub_layers out of range\n");
+    if (sps->sps_max_sub_layers > 7) return hevrix_fail(log, "sps_max_sub_layers out of range\n");
     reader->skip(1);  // sps_temporal_id_nesting_flag
-    if (decode_ptl(log, reader, sps->sps_max_sub_layers)) return refuse(log, "deocde_ptl in sps error\n");
+    if (decode_ptl(log, reader, sps->sps_max_sub_layers))
+        return hevrix_fail(log, "deocde_ptl in sps error\n");
 
     const uint32_t id = reader->ue();
-    if (id > 15) return refuse(log, "sps_id out of range\n");
+    if (id > 15) return hevrix_fail(log, "sps_id out of range\n");
     sps->sps_seq_parameter_set_id = id;
     const uint32_t chroma_format_idc = reader->ue();
-    if (chroma_format_idc > 1) return refuse(log, "sps->chroma_format_idc is out of range[0-1]\n");
+    if (chroma_format_idc > 1) return hevrix_fail(log, "sps->chroma_format_idc is out of range[0-1]\n");
     sps->chroma_format_idc = sps->ChromaArrayType = chroma_format_idc;
 
     const uint32_t width = reader->ue(), height = reader->ue();
     if (width == 0 || height == 0)
-        return refuse(log, "pic_width_in_luma_samples or pic_height_in_luma_samples is less equal to 0\n");
+        return hevrix_fail(log,
+                           "pic_width_in_luma_samples or pic_height_in_luma_samples is less equal to 0\n");
     // Level 6.2 (H.265 A.4.1): MaxLumaPs, and no side above the square root of 8 times that.
     constexpr uint32_t kMaxLumaPs = 35651584, kMaxSide = 16888;
     if (width > kMaxSide || height > kMaxSide || width * height > kMaxLumaPs)
-        return refuse(log, "pic_width_in_luma_samples or pic_height_in_luma_samples is too large\n");
+        return hevrix_fail(log, "pic_width_in_luma_samples or pic_height_in_luma_samples is too large\n");
     sps->pic_width_in_luma_samples = width;
     sps->pic_height_in_luma_samples = height;
     if (reader->flag()) {  // conformance_window_flag
         const uint64_t left = reader->ue(), right = reader->ue(), top = reader->ue(), bottom = reader->ue();
         if ((left + right) << chroma_format_idc >= width || (top + bottom) << chroma_format_idc >= height)
-            return refuse(log, "window offset too large\n");
+            return hevrix_fail(log, "window offset too large\n");
         sps->conf_win_left_offset = static_cast<int>(left);
         sps->conf_win_right_offset = static_cast<int>(right);
         sps->conf_win_top_offset = static_cast<int>(top);
@@ -184,19 +183,21 @@ int decode_sps(const HEVRIX_LOG_CONTEXT* log, SPS* sps, RBSP_READER* reader) {
     }
     const uint32_t luma_minus8 = reader->ue(), chroma_minus8 = reader->ue();
     if (luma_minus8 != chroma_minus8 || (luma_minus8 != 0 && luma_minus8 != 2))
-        return refuse(log, "Only support bitdepth 8 and 10, and bitdepth of luma and chroma must be same\n");
+        return hevrix_fail(log,
+                           "Only support bitdepth 8 and 10, and bitdepth of luma and chroma must be same\n");
     sps->BitDepthY = sps->BitDepthC = luma_minus8 + 8;
 
     const uint32_t log2_poc_lsb_minus4 = reader->ue();
-    if (log2_poc_lsb_minus4 > 12) return refuse(log, "log2_max_pic_order_cnt_lsb out of range\n");
+    if (log2_poc_lsb_minus4 > 12) return hevrix_fail(log, "log2_max_pic_order_cnt_lsb out of range\n");
     sps->log2_max_pic_order_cnt_lsb = log2_poc_lsb_minus4 + 4;
     const bool every_sub_layer = reader->flag();
     for (int i = every_sub_layer ? 0 : sps->sps_max_sub_layers - 1; i < sps->sps_max_sub_layers; ++i) {
         const uint32_t max_dec_pic_buffering_minus1 = reader->ue(), max_num_reorder_pics = reader->ue();
         reader->ue();  // sps_max_latency_increase_plus1
-        if (max_dec_pic_buffering_minus1 > 15) return refuse(log, "max_dec_pic_buffering out of range\n");
+        if (max_dec_pic_buffering_minus1 > 15)
+            return hevrix_fail(log, "max_dec_pic_buffering out of range\n");
         if (max_num_reorder_pics > max_dec_pic_buffering_minus1)
-            return refuse(log, "max_num_reorder_pics out of range\n");
+            return hevrix_fail(log, "max_num_reorder_pics out of range\n");
         sps->sps_max_dec_pic_buffering[i] = max_dec_pic_buffering_minus1 + 1;
         sps->sps_max_num_reorder_pics[i] = max_num_reorder_pics;
     }
@@ -204,30 +205,27 @@ int decode_sps(const HEVRIX_LOG_CONTEXT* log, SPS* sps, RBSP_READER* reader) {
     const uint32_t min_cb_minus3 = reader->ue(), cb_difference = reader->ue();
     const uint32_t min_tb_minus2 = reader->ue(), tb_difference = reader->ue();
     const uint32_t depth_inter = reader->ue(), depth_intra = reader->ue();
-    if (min_cb_minus3 > 3) return refuse(log, "invalid log2_min_luma_cb_size\n");
-    if (cb_difference > 3 - min_cb_minus3) return refuse(log, "log2_luma_ctb_size larger than 6\n");
+    if (min_cb_minus3 > 3) return hevrix_fail(log, "invalid log2_min_luma_cb_size\n");
+    if (cb_difference > 3 - min_cb_minus3) return hevrix_fail(log, "log2_luma_ctb_size larger than 6\n");
     sps->MinCbLog2SizeY = min_cb_minus3 + 3;
     sps->CtbLog2SizeY = sps->MinCbLog2SizeY + cb_difference;
     if (min_tb_minus2 > 3 || min_tb_minus2 + 2 >= min_cb_minus3 + 3)
-        return refuse(log, "invalid log2_min_luma_tb_size\n");
+        return hevrix_fail(log, "invalid log2_min_luma_tb_size\n");
     if (tb_difference > 3 - min_tb_minus2)
-        return refuse(log,
-                      "invalid pic_width_in_ctbs_luma, pic_height_in_ctbs_luma or log2_max_luma_tb_size");
+        return hevrix_fail(
+            log, "invalid pic_width_in_ctbs_luma, pic_height_in_ctbs_luma or log2_max_luma_tb_size");
     sps->MinTbLog2SizeY = min_tb_minus2 + 2;
     sps->MaxTbLog2SizeY = sps->MinTbLog2SizeY + tb_difference;
     const uint32_t deepest = sps->CtbLog2SizeY - sps->MinTbLog2SizeY;
     if (depth_inter > deepest || depth_intra > deepest)
-        return refuse(
+        return hevrix_fail(
             log, "invalid max_transform_hierarchy_depth_inter or max_transform_hierarchy_depth_intra \n");
     sps->max_transform_hierarchy_depth_inter = depth_inter;
     sps->max_transform_hierarchy_depth_intra = depth_intra;
     const uint32_t in_min_cb = (1u << sps->MinCbLog2SizeY) - 1, in_ctb = (1u << sps->CtbLog2SizeY) - 1;
-    if ((width | height) & in_min_cb) {
-        hevrix_log("hevrix", HEVRIX_LOG_ERROR, log,
-                   "invalid pic_width_in_luma_samples = %d, pic_height_in_luma_samples = %d",
-                   sps->pic_width_in_luma_samples, sps->pic_height_in_luma_samples);
-        return 1;
-    }
+    if ((width | height) & in_min_cb)
+        return hevrix_fail(log, "invalid pic_width_in_luma_samples = %d, pic_height_in_luma_samples = %d",
+                           sps->pic_width_in_luma_samples, sps->pic_height_in_luma_samples);
     sps->PicWidthInCtbsY = (width + in_ctb) >> sps->CtbLog2SizeY;
     sps->PicHeightInCtbsY = (height + in_ctb) >> sps->CtbLog2SizeY;
 
@@ -235,7 +233,7 @@ int decode_sps(const HEVRIX_LOG_CONTEXT* log, SPS* sps, RBSP_READER* reader) {
     if (sps->scaling_list_enabled_flag) {
         set_default_scaling_list(&sps->scaling_list);
         if (reader->flag() && decode_scaling_list_data(log, reader, &sps->scaling_list))
-            return refuse(log, "decoding scaling list error\n");
+            return hevrix_fail(log, "decoding scaling list error\n");
     }
     sps->amp_enabled_flag = reader->flag();
     sps->sample_adaptive_offset_enabled_flag = reader->flag();
@@ -244,30 +242,31 @@ int decode_sps(const HEVRIX_LOG_CONTEXT* log, SPS* sps, RBSP_READER* reader) {
         sps->PcmBitDepthY = reader->u(4) + 1;
         sps->PcmBitDepthC = reader->u(4) + 1;
         if (sps->PcmBitDepthY > sps->BitDepthY || sps->PcmBitDepthC > sps->BitDepthC)
-            return refuse(log, "invalid pcm_sample_bit_depth\n");
+            return hevrix_fail(log, "invalid pcm_sample_bit_depth\n");
         const uint32_t min_pcm_minus3 = reader->ue(), pcm_difference = reader->ue();
         const uint32_t largest = std::min(sps->CtbLog2SizeY, 5);
         // Blocks of 64x64 are never PCM, so a minimum coding block of that size allows for 32 here.
         if (min_pcm_minus3 > 2 || min_pcm_minus3 + 3 < uint32_t(std::min(sps->MinCbLog2SizeY, 5)) ||
             min_pcm_minus3 + 3 > largest)
-            return refuse(log, "invalid pcm_log2_min_luma_cb_size");
+            return hevrix_fail(log, "invalid pcm_log2_min_luma_cb_size");
         if (pcm_difference > largest - 3 - min_pcm_minus3)
-            return refuse(log, "invalid pcm_log2_max_luma_cb_size");
+            return hevrix_fail(log, "invalid pcm_log2_max_luma_cb_size");
         sps->Log2MinIpcmCbSizeY = min_pcm_minus3 + 3;
         sps->Log2MaxIpcmCbSizeY = sps->Log2MinIpcmCbSizeY + pcm_difference;
         sps->pcm_loop_filter_disabled_flag = reader->flag();
     }
 
     const uint32_t num_short_term_ref_pic_sets = reader->ue();
-    if (num_short_term_ref_pic_sets > 64) return refuse(log, "decode num_short_term_ref_pic_sets failed!");
+    if (num_short_term_ref_pic_sets > 64)
+        return hevrix_fail(log, "decode num_short_term_ref_pic_sets failed!");
     sps->num_short_term_ref_pic_sets = num_short_term_ref_pic_sets;
     for (int i = 0; i < sps->num_short_term_ref_pic_sets; ++i)
         if (decode_short_term_rps(log, reader, &sps->st_ref_pic_set[i], sps, i))
-            return refuse(log, "decode_short_term_rps failed!");
+            return hevrix_fail(log, "decode_short_term_rps failed!");
     sps->long_term_ref_pics_present_flag = reader->flag();
     if (sps->long_term_ref_pics_present_flag) {
         const uint32_t num_long_term_ref_pics_sps = reader->ue();
-        if (num_long_term_ref_pics_sps > 32) return refuse(log, "num of long ref pics larger than 32\n");
+        if (num_long_term_ref_pics_sps > 32) return hevrix_fail(log, "num of long ref pics larger than 32\n");
         sps->num_long_term_ref_pics_sps = num_long_term_ref_pics_sps;
         for (uint32_t i = 0; i < num_long_term_ref_pics_sps; ++i) {
             sps->lt_ref_pic_poc_lsb_sps[i] = reader->u(sps->log2_max_pic_order_cnt_lsb);
@@ -282,9 +281,9 @@ int decode_sps(const HEVRIX_LOG_CONTEXT* log, SPS* sps, RBSP_READER* reader) {
 
 int decode_pps(const HEVRIX_LOG_CONTEXT* log, PPS* pps, RBSP_READER* reader) {
     const uint32_t id = reader->ue();
-    if (id > 63) return refuse(log, "pps id out of range\n");
+    if (id > 63) return hevrix_fail(log, "pps id out of range\n");
     const uint32_t sps_id = reader->ue();
-    if (sps_id > 15) return refuse(log, "sps_id out of range\n");
+    if (sps_id > 15) return hevrix_fail(log, "sps_id out of range\n");
     pps->pps_pic_parameter_set_id = id;
     pps->pps_seq_parameter_set_id = sps_id;
     pps->dependent_slice_segments_enabled_flag = reader->flag();
@@ -293,9 +292,9 @@ int decode_pps(const HEVRIX_LOG_CONTEXT* log, PPS* pps, RBSP_READER* reader) {
     pps->sign_data_hiding_enabled_flag = reader->flag();
     pps->cabac_init_present_flag = reader->flag();
     const uint32_t l0_minus1 = reader->ue();
-    if (l0_minus1 > 14) return refuse(log, "num_ref_idx_l0_default_active out of range\n");
+    if (l0_minus1 > 14) return hevrix_fail(log, "num_ref_idx_l0_default_active out of range\n");
     const uint32_t l1_minus1 = reader->ue();
-    if (l1_minus1 > 14) return refuse(log, "num_ref_idx_l1_default_active out of range\n");
+    if (l1_minus1 > 14) return hevrix_fail(log, "num_ref_idx_l1_default_active out of range\n");
     pps->num_ref_idx_l0_default_active = l0_minus1 + 1;
     pps->num_ref_idx_l1_default_active = l1_minus1 + 1;
     pps->init_qp = 26 + reader->se();
@@ -304,13 +303,13 @@ int decode_pps(const HEVRIX_LOG_CONTEXT* log, PPS* pps, RBSP_READER* reader) {
     pps->cu_qp_delta_enabled_flag = reader->flag();
     if (pps->cu_qp_delta_enabled_flag) {
         const uint32_t depth = reader->ue();
-        if (depth > 3) return refuse(log, "diff_cu_qp_delta_depth out of range\n");
+        if (depth > 3) return hevrix_fail(log, "diff_cu_qp_delta_depth out of range\n");
         pps->diff_cu_qp_delta_depth = depth;
     }
     pps->pps_cb_qp_offset = reader->se();
-    if (std::abs(pps->pps_cb_qp_offset) > 12) return refuse(log, "cb_qp_offset out of range\n");
+    if (std::abs(pps->pps_cb_qp_offset) > 12) return hevrix_fail(log, "cb_qp_offset out of range\n");
     pps->pps_cr_qp_offset = reader->se();
-    if (std::abs(pps->pps_cr_qp_offset) > 12) return refuse(log, "cr_qp_offset out of range\n");
+    if (std::abs(pps->pps_cr_qp_offset) > 12) return hevrix_fail(log, "cr_qp_offset out of range\n");
     pps->pps_slice_chroma_qp_offsets_present_flag = reader->flag();
     pps->weighted_pred_flag = reader->flag();
     pps->weighted_bipred_flag = reader->flag();
@@ -323,7 +322,8 @@ int decode_pps(const HEVRIX_LOG_CONTEXT* log, PPS* pps, RBSP_READER* reader) {
     if (pps->tiles_enabled_flag) {
         const uint32_t columns_minus1 = reader->ue(), rows_minus1 = reader->ue();
         pps->uniform_spacing_flag = reader->flag();
-        if (columns_minus1 > 31 || rows_minus1 > 31) return refuse(log, "tile column or row too large\n");
+        if (columns_minus1 > 31 || rows_minus1 > 31)
+            return hevrix_fail(log, "tile column or row too large\n");
         pps->num_tile_columns = columns_minus1 + 1;
         pps->num_tile_rows = rows_minus1 + 1;
         if (!pps->uniform_spacing_flag) {
@@ -331,12 +331,12 @@ int decode_pps(const HEVRIX_LOG_CONTEXT* log, PPS* pps, RBSP_READER* reader) {
             constexpr uint32_t kMostCtbs = 1 << 12;
             for (uint32_t i = 0; i < columns_minus1; ++i) {
                 const uint32_t width_minus1 = reader->ue();
-                if (width_minus1 >= kMostCtbs) return refuse(log, "column_withs invalid\n");
+                if (width_minus1 >= kMostCtbs) return hevrix_fail(log, "column_withs invalid\n");
                 pps->column_width[i] = width_minus1 + 1;
             }
             for (uint32_t i = 0; i < rows_minus1; ++i) {
                 const uint32_t height_minus1 = reader->ue();
-                if (height_minus1 >= kMostCtbs) return refuse(log, "column_heights invalid\n");
+                if (height_minus1 >= kMostCtbs) return hevrix_fail(log, "column_heights invalid\n");
                 pps->row_height[i] = height_minus1 + 1;
             }
         }
@@ -351,7 +351,7 @@ int decode_pps(const HEVRIX_LOG_CONTEXT* log, PPS* pps, RBSP_READER* reader) {
         if (!pps->pps_deblocking_filter_disabled_flag) {
             const int beta_offset_div2 = reader->se(), tc_offset_div2 = reader->se();
             if (std::abs(beta_offset_div2) > 6 || std::abs(tc_offset_div2) > 6)
-                return refuse(log, "deblocking offset out of range\n");
+                return hevrix_fail(log, "deblocking offset out of range\n");
             pps->pps_beta_offset = beta_offset_div2 * 2;
             pps->pps_tc_offset = tc_offset_div2 * 2;
         }
@@ -363,7 +363,7 @@ int decode_pps(const HEVRIX_LOG_CONTEXT* log, PPS* pps, RBSP_READER* reader) {
     }
     pps->lists_modification_present_flag = reader->flag();
     const uint32_t merge_level_minus2 = reader->ue();
-    if (merge_level_minus2 > 4) return refuse(log, "log2_parallel_merge_level out of range\n");
+    if (merge_level_minus2 > 4) return hevrix_fail(log, "log2_parallel_merge_level out of range\n");
     pps->Log2ParMrgLevel = merge_level_minus2 + 2;
     pps->slice_segment_header_extension_present_flag = reader->flag();
     pps->Log2MaxTransformSkipSize = 2;
@@ -372,12 +372,12 @@ int decode_pps(const HEVRIX_LOG_CONTEXT* log, PPS* pps, RBSP_READER* reader) {
 
 int activate_parameter_sets(const HEVRIX_LOG_CONTEXT* log, PARAMETER_SETS* sets, int pps_id) {
     std::shared_ptr<const PPS>& pps = sets->pps_list[pps_id];
-    if (!pps) return refuse(log, "no pps\n");
+    if (!pps) return hevrix_fail(log, "no pps\n");
     const SPS* sps = sets->sps_list[pps->pps_seq_parameter_set_id].get();
-    if (!sps) return refuse(log, "no sps\n");
-    if (!sets->vps_list[sps->sps_video_parameter_set_id]) return refuse(log, "no vps\n");
+    if (!sps) return hevrix_fail(log, "no sps\n");
+    if (!sets->vps_list[sps->sps_video_parameter_set_id]) return hevrix_fail(log, "no vps\n");
     if (pps->diff_cu_qp_delta_depth > sps->CtbLog2SizeY - sps->MinCbLog2SizeY)
-        return refuse(log, "diff_cu_qp_delta_depth out of range\n");
+        return hevrix_fail(log, "diff_cu_qp_delta_depth out of range\n");
     if (pps->tiles_width == sps->PicWidthInCtbsY && pps->tiles_height == sps->PicHeightInCtbsY) return 0;
 
     auto complete = std::make_shared<PPS>(*pps);
@@ -388,7 +388,7 @@ int activate_parameter_sets(const HEVRIX_LOG_CONTEXT* log, PARAMETER_SETS* sets,
         problem = derive_tile_sizes(complete->row_height, pps->num_tile_rows, sps->PicHeightInCtbsY,
                                     pps->uniform_spacing_flag, "num_tile_rows out of range\n",
                                     "remain row_heights less equal to zero!\n");
-    if (problem) return refuse(log, problem);
+    if (problem) return hevrix_fail(log, "%s", problem);
     complete->tiles_width = sps->PicWidthInCtbsY;
     complete->tiles_height = sps->PicHeightInCtbsY;
     pps = std::move(complete);
@@ -413,12 +413,12 @@ int decode_short_term_rps(const HEVRIX_LOG_CONTEXT* log, RBSP_READER* reader, SH
         uint32_t delta_idx_minus1 = 0;
         if (index == sps->num_short_term_ref_pic_sets) {
             delta_idx_minus1 = reader->ue();
-            if (delta_idx_minus1 >= uint32_t(index)) return refuse(log, "Invalid delta_idx\n");
+            if (delta_idx_minus1 >= uint32_t(index)) return hevrix_fail(log, "Invalid delta_idx\n");
         }
         const SHORT_TERM_RPS& source = sps->st_ref_pic_set[index - 1 - delta_idx_minus1];
         const bool negative = reader->flag();
         const uint32_t abs_delta_rps_minus1 = reader->ue();
-        if (abs_delta_rps_minus1 >= kMaxDelta) return refuse(log, "abs_delta_rps out of range\n");
+        if (abs_delta_rps_minus1 >= kMaxDelta) return hevrix_fail(log, "abs_delta_rps out of range\n");
         const int delta_rps = negative ? -1 - int(abs_delta_rps_minus1) : 1 + int(abs_delta_rps_minus1);
 
         bool used[33], kept[33];
@@ -440,16 +440,16 @@ int decode_short_term_rps(const HEVRIX_LOG_CONTEXT* log, RBSP_READER* reader, SH
         for (int j = source.NumNegativePics - 1; j >= 0; --j) take(j, false);
         take(source.NumDeltaPocs, false);
         for (int j = source.NumNegativePics; j < source.NumDeltaPocs; ++j) take(j, false);
-        if (!fits) return refuse(log, "Too many ref pics in short term RPS\n");
+        if (!fits) return hevrix_fail(log, "Too many ref pics in short term RPS\n");
     } else {
         const uint32_t num_negative = reader->ue(), num_positive = reader->ue();
         if (num_negative > 15 || num_positive > 15)
-            return refuse(log, "Too many ref pics in short term RPS\n");
+            return hevrix_fail(log, "Too many ref pics in short term RPS\n");
         int delta_poc = 0;
         for (uint32_t i = 0; i < num_negative + num_positive; ++i) {
             if (i == num_negative) delta_poc = 0;
             const uint32_t delta_minus1 = reader->ue();
-            if (delta_minus1 >= kMaxDelta) return refuse(log, "delta_poc out of range\n");
+            if (delta_minus1 >= kMaxDelta) return hevrix_fail(log, "delta_poc out of range\n");
             delta_poc += i < num_negative ? -1 - int(delta_minus1) : 1 + int(delta_minus1);
             append(delta_poc, reader->flag());
         }
@@ -485,7 +485,7 @@ int decode_scaling_list_data(const HEVRIX_LOG_CONTEXT* log, RBSP_READER* reader,
             if (!reader->flag()) {  // scaling_list_pred_mode_flag
                 const uint32_t delta = reader->ue();
                 if (delta > uint32_t(matrix / step))
-                    return refuse(log, "invalid delta in scaling list data\n");
+                    return hevrix_fail(log, "invalid delta in scaling list data\n");
                 if (delta == 0) continue;  // the default, set before
                 const int source = matrix - int(delta) * step;
                 std::copy_n(list->lists[size][source], 64, coefficients);

@@ -59,11 +59,8 @@ int decode_explicit_motion(HEVRIX_CONTEXT* context, int x, int y, int width, int
         const MOTION_VECTOR mvd = is_zero ? MOTION_VECTOR{} : decode_mvd(context);
         const int mvp_flag = static_cast<int>(context->cabac.decode(context->ctx_state[CTX_MVP_FLAG]));
         MOTION_VECTOR mv;
-        if (qx_hevrix_decode_mvp(context, x, y, width, height, list, ref_idx, mvp_flag, &mv)) {
-            hevrix_log("hevrix", HEVRIX_LOG_ERROR, context->log, "%s():%d, qx_hevrix_decode_mvp failed!\n",
-                       "decode_pu", 1);
-            return 1;
-        }
+        if (qx_hevrix_decode_mvp(context, x, y, width, height, list, ref_idx, mvp_flag, &mv))
+            return hevrix_fail(context->log, "%s():%d, qx_hevrix_decode_mvp failed!\n", "decode_pu", 1);
         // The sum wraps in 16 bits.
         motion->mv[list] = {static_cast<int16_t>(mv.x + mvd.x), static_cast<int16_t>(mv.y + mvd.y)};
         motion->ref_idx[list] = static_cast<int8_t>(ref_idx);
@@ -79,11 +76,8 @@ int decode_pu(HEVRIX_CONTEXT* context, int x, int y, int width, int height, int 
     context->merge_flag = context->cu_skip_flag || context->cabac.decode(context->ctx_state[CTX_MERGE_FLAG]);
     if (context->merge_flag) {
         const int merge_idx = decode_merge_idx(context);
-        if (qx_hevrix_decode_merge_mv(context, x, y, width, height, part_idx, merge_idx, &motion)) {
-            hevrix_log("hevrix", HEVRIX_LOG_ERROR, context->log, "%s():%d, qx_hevrix_decode_merge_mv fail\n",
-                       "decode_pu", 3);
-            return 1;
-        }
+        if (qx_hevrix_decode_merge_mv(context, x, y, width, height, part_idx, merge_idx, &motion))
+            return hevrix_fail(context->log, "%s():%d, qx_hevrix_decode_merge_mv fail\n", "decode_pu", 3);
         // 8x4 and 4x8 blocks have one reference at most.
         if (width + height == 12 && motion.ref_idx[0] >= 0) {
             motion.ref_idx[1] = -1;

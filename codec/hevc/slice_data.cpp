@@ -8,12 +8,6 @@
 
 namespace {
 
-template <typename... ARGUMENTS>
-int fail(const HEVRIX_CONTEXT* context, const char* format, ARGUMENTS... arguments) {
-    hevrix_log("hevrix", HEVRIX_LOG_ERROR, context->log, format, arguments...);
-    return 1;
-}
-
 // The tile that holds the CTB.
 TILE find_tile(const PPS& pps, int ctb_x, int ctb_y) {
     TILE tile = {};
@@ -98,8 +92,8 @@ int start_substream(HEVRIX_CONTEXT* context) {
     cabac.decode_terminate();  // end_of_subset_one_bit
     const int64_t position = cabac.byte_position();
     if (position >= cabac.size())
-        return fail(context, "%s():%d, bitstream ptr out of the bitstream buffer range!",
-                    "hevrixdec_decode_slice_data", 1);
+        return hevrix_fail(context->log, "%s():%d, bitstream ptr out of the bitstream buffer range!",
+                           "hevrixdec_decode_slice_data", 1);
     cabac.init(cabac.data() + position, cabac.size() - position);
     return 0;
 }
@@ -107,21 +101,21 @@ int start_substream(HEVRIX_CONTEXT* context) {
 int hevrixdec_decode_slice_data(HEVRIX_CONTEXT* context, const RBSP_READER& reader) {
     constexpr const char* name = "hevrixdec_decode_slice_data";
     if (reader.bits_left() < 0)
-        return fail(context, "%s:%d get_bits_left return %d less to zero\n", name, 2,
-                    static_cast<int>(reader.bits_left()));
+        return hevrix_fail(context->log, "%s:%d get_bits_left return %d less to zero\n", name, 2,
+                           static_cast<int>(reader.bits_left()));
     const int64_t start = (reader.bits_read() + 7) / 8;
     context->cabac.init(reader.data() + start, reader.size() - start);
 
     const PPS& pps = *context->pps;
     const int width = context->PicWidthInCtbsY, height = context->PicHeightInCtbsY;
     int x = context->slice->slice_seg_addr % width, y = context->slice->slice_seg_addr / width;
-    if (y >= height) return fail(context, "%s", "Out of picture boundary\n");
+    if (y >= height) return hevrix_fail(context->log, "Out of picture boundary\n");
     context->tile = find_tile(pps, x, y);
     for (;;) {
         const int address = y * width + x;
         // Other threads may read what is decoded already.
         if (context->deblock_params[address].slice_id)
-            return fail(context, "%s", "Out of picture boundary\n");
+            return hevrix_fail(context->log, "Out of picture boundary\n");
         begin_ctu(context, x, y);
         if (start_contexts(context) || decode_ctu(context)) return 1;
         filter(context);
@@ -132,7 +126,8 @@ int hevrixdec_decode_slice_data(HEVRIX_CONTEXT* context, const RBSP_READER& read
         context->ctu_decoded_flags[y * context->ctu_decoded_stride + (x >> 3)] |=
             static_cast<uint8_t>(1 << (x & 7));
         if (context->cabac.over_read())
-            return fail(context, "%s():%d, bitstream overflow the bitstream buffer range!", name, 3);
+            return hevrix_fail(context->log, "%s():%d, bitstream overflow the bitstream buffer range!", name,
+                               3);
 
         // The next CTU in tile scan.
         bool starts_substream = false;
@@ -170,7 +165,8 @@ int hevrix_decode_frame_data(FRAME_CONTEXT* frame) {
         context->slice = &segment.header;
         result = is_wavefront_picture(*frame) ? hevrix_thread_decode_wpp_slice_data(frame)
                                               : hevrixdec_decode_slice_data(context, segment.reader);
-        if (result) fail(context, "%s():%d, decode slice data failed\n", "hevrix_decode_frame_data", 4);
+        if (result)
+            hevrix_fail(context->log, "%s():%d, decode slice data failed\n", "hevrix_decode_frame_data", 4);
     }
 
     // The bits of columns beyond the picture are set from the start.

@@ -8,11 +8,6 @@
 
 namespace {
 
-int refuse(const HEVRIX_LOG_CONTEXT* log, const char* why) {
-    hevrix_log("hevrix", HEVRIX_LOG_ERROR, log, "%s", why);
-    return 1;
-}
-
 // Ceil(Log2(count)), the length of an index below count.
 int index_bits(int count) { return std::bit_width(static_cast<unsigned>(count - 1)); }
 
@@ -36,7 +31,7 @@ int decode_long_term_rps(const HEVRIX_LOG_CONTEXT* log, RBSP_READER* reader, con
     const uint32_t num_sps = sps.num_long_term_ref_pics_sps > 0 ? reader->ue() : 0;
     const uint32_t num_pics = reader->ue();
     if (num_sps > 32 || num_pics > 32 || num_sps + num_pics > 32)
-        return refuse(log, "too many long term ref pics\n");
+        return hevrix_fail(log, "too many long term ref pics\n");
     rps->count = num_sps + num_pics;
 
     uint32_t msb_cycle = 0;
@@ -67,13 +62,13 @@ int decode_pred_weight_table(const HEVRIX_LOG_CONTEXT* log, RBSP_READER* reader,
                              SLICE_HEADER* header) {
     PRED_WEIGHT_TABLE* table = &header->pred_weight_table;
     const uint32_t luma_denom = reader->ue();
-    if (luma_denom > 7) return refuse(log, "luma_log2_weight_denom decode failed!\n");
+    if (luma_denom > 7) return hevrix_fail(log, "luma_log2_weight_denom decode failed!\n");
     table->luma_log2_weight_denom = luma_denom;
     const bool has_chroma = sps.ChromaArrayType != 0;
     if (has_chroma) {
         const int chroma_denom = int(luma_denom) + reader->se();
         if (chroma_denom < 0 || chroma_denom > 7)
-            return refuse(log, "chroma_log2_weight_denom decode failed!\n");
+            return hevrix_fail(log, "chroma_log2_weight_denom decode failed!\n");
         table->chroma_log2_weight_denom = chroma_denom;
     }
     const int luma_one = 1 << table->luma_log2_weight_denom;
@@ -106,7 +101,7 @@ int decode_pred_weight_table(const HEVRIX_LOG_CONTEXT* log, RBSP_READER* reader,
             }
         }
     }
-    if (signalled > 24) return refuse(log, "total_signal_weighted_flags value invalid !\n");
+    if (signalled > 24) return hevrix_fail(log, "total_signal_weighted_flags value invalid !\n");
     return 0;
 }
 
@@ -115,12 +110,12 @@ int decode_entry_points(const HEVRIX_LOG_CONTEXT* log, RBSP_READER* reader, cons
     const uint32_t count = reader->ue();
     const int limit =
         pps.tiles_enabled_flag ? sps.PicWidthInCtbsY * sps.PicHeightInCtbsY : sps.PicHeightInCtbsY;
-    if (count >= uint32_t(limit)) return refuse(log, "num_entry_point_offset out of range\n");
+    if (count >= uint32_t(limit)) return hevrix_fail(log, "num_entry_point_offset out of range\n");
     if (count == 0) return 0;
     const uint32_t length_minus1 = reader->ue();
-    if (length_minus1 > 31) return refuse(log, "offset_len out of range\n");
+    if (length_minus1 > 31) return hevrix_fail(log, "offset_len out of range\n");
     if (reader->bits_left() < int64_t{count} * (length_minus1 + 1))
-        return refuse(log, "num_entry_point_offset out of range\n");
+        return hevrix_fail(log, "num_entry_point_offset out of range\n");
     entry_points->resize(count);
     for (uint32_t& offset : *entry_points) offset = reader->u(length_minus1 + 1);
     return 0;
@@ -132,7 +127,7 @@ int decode_independent_part(const HEVRIX_LOG_CONTEXT* log, const SPS& sps, const
                             bool starts_sequence, int prev_tid0_poc) {
     reader->skip(pps.num_extra_slice_header_bits);
     const uint32_t slice_type = reader->ue();
-    if (slice_type > 2) return refuse(log, "slice type unrecognizable\n");
+    if (slice_type > 2) return hevrix_fail(log, "slice type unrecognizable\n");
     header->slice_type = slice_type;
     header->pic_output_flag = pps.output_flag_present_flag ? reader->flag() : 1;
 
@@ -147,13 +142,12 @@ int decode_independent_part(const HEVRIX_LOG_CONTEXT* log, const SPS& sps, const
             derive_poc(sps, header->slice_pic_order_cnt_lsb, prev_tid0_poc, starts_sequence);
         const int num_sets = sps.num_short_term_ref_pic_sets;
         if (reader->flag()) {  // short_term_ref_pic_set_sps_flag
-            if (num_sets == 0) return refuse(log, "No ref pic set list in sps\n");
+            if (num_sets == 0) return hevrix_fail(log, "No ref pic set list in sps\n");
             header->short_term_rps = sps.st_ref_pic_set[reader->u(index_bits(num_sets))];
-        } else if (decode_short_term_rps(log, reader, &header->short_term_rps, &sps, num_sets)) {
-            return refuse(log, "decode_short_term_rps failed!");
-        }
+        } else if (decode_short_term_rps(log, reader, &header->short_term_rps, &sps, num_sets))
+            return hevrix_fail(log, "decode_short_term_rps failed!");
         if (sps.long_term_ref_pics_present_flag && decode_long_term_rps(log, reader, sps, header))
-            return refuse(log, "invalid long term rps\n");
+            return hevrix_fail(log, "invalid long term rps\n");
         if (sps.sps_temporal_mvp_enabled_flag) header->slice_temporal_mvp_enabled_flag = reader->flag();
     }
 
@@ -173,7 +167,7 @@ int decode_independent_part(const HEVRIX_LOG_CONTEXT* log, const SPS& sps, const
         uint32_t l0 = pps.num_ref_idx_l0_default_active, l1 = is_b ? pps.num_ref_idx_l1_default_active : 0;
         if (reader->flag()) {  // num_ref_idx_active_override_flag
             const uint32_t l0_minus1 = reader->ue(), l1_minus1 = is_b ? reader->ue() : 0;
-            if (l0_minus1 > 15 || l1_minus1 > 15) return refuse(log, "too many ref pics\n");
+            if (l0_minus1 > 15 || l1_minus1 > 15) return hevrix_fail(log, "too many ref pics\n");
             l0 = l0_minus1 + 1;
             l1 = is_b ? l1_minus1 + 1 : 0;
         }
@@ -186,7 +180,7 @@ int decode_independent_part(const HEVRIX_LOG_CONTEXT* log, const SPS& sps, const
             std::count(short_term.used_by_curr_pic, short_term.used_by_curr_pic + short_term.NumDeltaPocs,
                        1) +
             std::count(long_term.UsedByCurrPicLt, long_term.UsedByCurrPicLt + long_term.count, 1);
-        if (num_pic_total_curr == 0) return refuse(log, "no ref frames\n");
+        if (num_pic_total_curr == 0) return hevrix_fail(log, "no ref frames\n");
         if (pps.lists_modification_present_flag && num_pic_total_curr > 1) {
             const int bits = index_bits(num_pic_total_curr);
             header->ref_pic_list_modification_flag_l0 = reader->flag();
@@ -202,15 +196,15 @@ int decode_independent_part(const HEVRIX_LOG_CONTEXT* log, const SPS& sps, const
             if (is_b) header->collocated_from_l0_flag = reader->flag();
             const uint32_t count = header->collocated_from_l0_flag ? l0 : l1;
             const uint32_t index = count > 1 ? reader->ue() : 0;
-            if (index >= count) return refuse(log, "invalid collocated_ref_idx\n");
+            if (index >= count) return hevrix_fail(log, "invalid collocated_ref_idx\n");
             header->collocated_ref_idx = index;
         }
         if ((is_b ? pps.weighted_bipred_flag : pps.weighted_pred_flag) &&
             decode_pred_weight_table(log, reader, sps, header))
-            return refuse(log, "decode pred weight table failed\n");
+            return hevrix_fail(log, "decode pred weight table failed\n");
         const uint32_t five_minus_max_num_merge_cand = reader->ue();
         if (five_minus_max_num_merge_cand > 4)
-            return refuse(log, "invalid number of merging MVP candidates\n");
+            return hevrix_fail(log, "invalid number of merging MVP candidates\n");
         header->MaxNumMergeCand = 5 - five_minus_max_num_merge_cand;
     }
 
@@ -221,7 +215,7 @@ int decode_independent_part(const HEVRIX_LOG_CONTEXT* log, const SPS& sps, const
         header->slice_cr_qp_offset = reader->se();
         if (std::abs(pps.pps_cb_qp_offset + header->slice_cb_qp_offset) > 12 ||
             std::abs(pps.pps_cr_qp_offset + header->slice_cr_qp_offset) > 12)
-            return refuse(log, "slice chroma qp offset out of range\n");
+            return hevrix_fail(log, "slice chroma qp offset out of range\n");
     }
 
     header->slice_deblocking_filter_disabled_flag = pps.pps_deblocking_filter_disabled_flag;
@@ -232,7 +226,7 @@ int decode_independent_part(const HEVRIX_LOG_CONTEXT* log, const SPS& sps, const
         if (!header->slice_deblocking_filter_disabled_flag) {
             const int beta_offset_div2 = reader->se(), tc_offset_div2 = reader->se();
             if (std::abs(beta_offset_div2) > 6 || std::abs(tc_offset_div2) > 6)
-                return refuse(log, "slice deblocking offset out of range\n");
+                return hevrix_fail(log, "slice deblocking offset out of range\n");
             header->slice_beta_offset = beta_offset_div2 * 2;
             header->slice_tc_offset = tc_offset_div2 * 2;
         }
@@ -254,9 +248,9 @@ int decode_slice_header(const HEVRIX_LOG_CONTEXT* log, PARAMETER_SETS* sets, RBS
     header->first_slice_seg_in_pic_flag = reader->flag();
     header->no_output_of_prior_pics_flag = nal_is_irap(nal_unit_type) && reader->flag();
     const uint32_t pps_id = reader->ue();
-    if (pps_id > 63) return refuse(log, "pps_id in slice header out of range\n");
+    if (pps_id > 63) return hevrix_fail(log, "pps_id in slice header out of range\n");
     header->slice_pic_parameter_set_id = pps_id;
-    if (activate_parameter_sets(log, sets, pps_id)) return refuse(log, "parameter set error\n");
+    if (activate_parameter_sets(log, sets, pps_id)) return hevrix_fail(log, "parameter set error\n");
     const PPS& pps = *sets->pps_list[pps_id];
     const SPS& sps = *sets->sps_list[pps.pps_seq_parameter_set_id];
 
@@ -267,7 +261,7 @@ int decode_slice_header(const HEVRIX_LOG_CONTEXT* log, PARAMETER_SETS* sets, RBS
         const int pic_size = sps.PicWidthInCtbsY * sps.PicHeightInCtbsY;
         header->slice_seg_addr = reader->u(index_bits(pic_size));
         if (header->slice_seg_addr == 0 || header->slice_seg_addr >= pic_size)
-            return refuse(log, "slice_segment_address out of range\n");
+            return hevrix_fail(log, "slice_segment_address out of range\n");
     }
     if (!header->dependent_slice_segment_flag) {
         header->SliceAddrRs = header->slice_seg_addr;
@@ -281,16 +275,18 @@ int decode_slice_header(const HEVRIX_LOG_CONTEXT* log, PARAMETER_SETS* sets, RBS
         return 1;
     if (pps.slice_segment_header_extension_present_flag) {
         const uint32_t length = reader->ue();
-        if (length > 256) return refuse(log, "slice_segment_header_extension_present_flag out of range\n");
+        if (length > 256)
+            return hevrix_fail(log, "slice_segment_header_extension_present_flag out of range\n");
         reader->skip(int64_t{length} * 8);
     }
     bool aligned = reader->flag();  // byte_alignment( ): a one, then zeros
     while (!reader->byte_aligned()) aligned &= !reader->flag();
-    if (reader->over_read() || !aligned) return refuse(log, "bits left less to zero or byte align failed\n");
+    if (reader->over_read() || !aligned)
+        return hevrix_fail(log, "bits left less to zero or byte align failed\n");
 
     header->SliceQpY = pps.init_qp + header->slice_qp_delta;
     if (header->SliceQpY < -6 * (sps.BitDepthY - 8) || header->SliceQpY > 51)
-        return refuse(log, "slice_qp out of range\n");
+        return hevrix_fail(log, "slice_qp out of range\n");
     return 0;
 }
 

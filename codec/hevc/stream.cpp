@@ -13,10 +13,6 @@ public:
     int run();
 
 private:
-    int refuse(const char* why) const {
-        hevrix_log("hevrix", HEVRIX_LOG_ERROR, mStream->log, "%s", why);
-        return 1;
-    }
     template <typename SET, size_t COUNT>
     int store(int (*decode)(const HEVRIX_LOG_CONTEXT*, SET*, RBSP_READER*), int SET::*id,
               std::array<std::shared_ptr<const SET>, COUNT>* list, RBSP_READER* reader, const char* failure);
@@ -46,7 +42,8 @@ int HEADER_STEP::store(int (*decode)(const HEVRIX_LOG_CONTEXT*, SET*, RBSP_READE
                        std::array<std::shared_ptr<const SET>, COUNT>* list, RBSP_READER* reader,
                        const char* failure) {
     auto set = std::make_shared<SET>();
-    if (decode(mStream->log, set.get(), reader) || reader->over_read()) return refuse(failure);
+    if (decode(mStream->log, set.get(), reader) || reader->over_read())
+        return hevrix_fail(mStream->log, "%s", failure);
     (*list)[(*set).*id] = std::move(set);
     return 0;
 }
@@ -62,14 +59,12 @@ int HEADER_STEP::run() {
     for (const FRAME_CTX_NAL_INFO& nal : mFrame->nals.units) {
         has_slice |= nal_is_slice(nal.nal_unit_type);
         if (!decode_nal_unit(nal)) continue;
-        hevrix_log("hevrix", HEVRIX_LOG_ERROR, mStream->log, "%s():%d, decode non VCL NAL failed\n",
-                   "hevrix_decode_frame_header", 8539);
+        hevrix_fail(mStream->log, "%s():%d, decode non VCL NAL failed\n", "hevrix_decode_frame_header", 8539);
         result = 1;
     }
     if (has_slice && mPicture == AWAITED)
-        hevrix_log("hevrix", HEVRIX_LOG_ERROR, mStream->log,
-                   "%s():%d, frame_ctx is not initialized, maybe first slice is lost.\n",
-                   "hevrix_decode_frame_header", 8559);
+        hevrix_fail(mStream->log, "%s():%d, frame_ctx is not initialized, maybe first slice is lost.\n",
+                    "hevrix_decode_frame_header", 8559);
     return result;
 }
 
@@ -111,9 +106,9 @@ int HEADER_STEP::decode_sei(RBSP_READER* reader) const {
     reader->skip(4 + 1 + 1);
     const uint32_t num_sps_ids_minus1 = reader->ue(), first_sps_id = reader->ue();
     if (num_sps_ids_minus1 > 15 || first_sps_id > 15) {
-        refuse("invalid active_sps_id\n");
-        refuse("decode sei active parameter set error\n");
-        return refuse("decode sei failed\n");
+        hevrix_fail(mStream->log, "invalid active_sps_id\n");
+        hevrix_fail(mStream->log, "decode sei active parameter set error\n");
+        return hevrix_fail(mStream->log, "decode sei failed\n");
     }
     return 0;
 }
@@ -129,23 +124,22 @@ int HEADER_STEP::decode_slice(const FRAME_CTX_NAL_INFO& nal, RBSP_READER* reader
     mHeaderUsable = false;
     if (decode_slice_header(mStream->log, &mStream->sets, reader, &mHeader, &mEntryPoints, nal.nal_unit_type,
                             is_first && starts_sequence, prev_tid0_poc))
-        return refuse("decode slice header failed\n");
-    if (is_first != bool(mHeader.first_slice_seg_in_pic_flag)) {
-        hevrix_log("hevrix", HEVRIX_LOG_ERROR, mStream->log,
-                   "%s():%d, has_vcl is %d and sh->first_slice_seg_in_pic_flag=%d, sh->slice_seg_addr=%d\n",
-                   "decode_nal_unit", 8169, !is_first, mHeader.first_slice_seg_in_pic_flag,
-                   mHeader.slice_seg_addr);
-        return 1;
-    }
+        return hevrix_fail(mStream->log, "decode slice header failed\n");
+    if (is_first != bool(mHeader.first_slice_seg_in_pic_flag))
+        return hevrix_fail(
+            mStream->log,
+            "%s():%d, has_vcl is %d and sh->first_slice_seg_in_pic_flag=%d, sh->slice_seg_addr=%d\n",
+            "decode_nal_unit", 8169, !is_first, mHeader.first_slice_seg_in_pic_flag, mHeader.slice_seg_addr);
     if (is_first) {
         mPicture = FAILED;
         if (decode_first_slice(nal, *reader, starts_sequence)) return 1;
     } else {
         if (nal.nal_unit_type != mPictureType)
-            return refuse("different vcl nalu type can't decode in one decoding process!\n");
+            return hevrix_fail(mStream->log,
+                               "different vcl nalu type can't decode in one decoding process!\n");
         if (mHeader.dependent_slice_segment_flag && !continues_header)
-            return refuse("the slice that this segment continues is lost\n");
-        if (!continues_picture()) return refuse("slice segment of another picture\n");
+            return hevrix_fail(mStream->log, "the slice that this segment continues is lost\n");
+        if (!continues_picture()) return hevrix_fail(mStream->log, "slice segment of another picture\n");
         add_slice(nal, *reader);
     }
     mHeaderUsable = true;
@@ -212,7 +206,7 @@ int HEADER_STEP::start_picture(const FRAME_CTX_NAL_INFO& nal) {
         return 1;
     PICTURE_REF picture =
         take_picture(mStream->frame_cache.get(), mFrame->geometry, mFrame->layout, mStream->stats_mode);
-    if (!picture) return refuse("alloc frame failed\n");
+    if (!picture) return hevrix_fail(mStream->log, "alloc frame failed\n");
     const int window_shift = sps.chroma_format_idc;  // offsets count chroma samples
     PICTURE_OUTPUT_INFO& out = picture->output;
     out.left = sps.conf_win_left_offset << window_shift;
@@ -229,10 +223,9 @@ int HEADER_STEP::start_picture(const FRAME_CTX_NAL_INFO& nal) {
     picture->poc = mHeader.PicOrderCntVal;
     picture->seq_id = mStream->seq_id;
     if (!ref_manger_add(&mStream->dpb, picture, mHeader.pic_output_flag)) {
-        hevrix_log("hevrix", HEVRIX_LOG_ERROR, mStream->log, "%s():%d, no place in DPB\n",
-                   "qx_hevrix_new_frame", 264);
+        hevrix_fail(mStream->log, "%s():%d, no place in DPB\n", "qx_hevrix_new_frame", 264);
         *mOutput = ref_manger_flush_one(&mStream->dpb, mStream->seq_id);  // makes room for the next
-        return refuse("alloc frame failed\n");
+        return hevrix_fail(mStream->log, "alloc frame failed\n");
     }
     mFrame->picture = std::move(picture);
 

@@ -27,11 +27,8 @@ int decode_ctus(HEVRIX_CONTEXT* context, int y) {
         context->ctu_decoded_flags[y * context->ctu_decoded_stride + (x >> 3)] |=
             static_cast<uint8_t>(1 << (x & 7));
         progress_publish(picture, x, x + 1, (y + 1) * size - 1, PROGRESS_DECODED);
-        if (is_end_of_slice && x < width - 1) {
-            hevrix_log("hevrix", HEVRIX_LOG_ERROR, context->log, "%s():%d, early terminated\n",
-                       "decode_ctu_line_data", 7649);
-            return 1;
-        }
+        if (is_end_of_slice && x < width - 1)
+            return hevrix_fail(context->log, "%s():%d, early terminated\n", "decode_ctu_line_data", 7649);
     }
     return 0;
 }
@@ -42,9 +39,8 @@ int decode_ctu_line_data(HEVRIX_CONTEXT* context, int y) {
     const int width = context->PicWidthInCtbsY, size = context->CtbSizeY, height = context->pic_height;
     const int result = decode_ctus(context, y);
     if (result) {
-        hevrix_log("hevrix", HEVRIX_LOG_ERROR, context->log,
-                   "%s():%d, decode failed! poc:%d, ctu_x:%d, ctu_y:%d\n", __func__, 7658, picture->poc,
-                   context->ctb_x, y);
+        hevrix_fail(context->log, "%s():%d, decode failed! poc:%d, ctu_x:%d, ctu_y:%d\n", __func__, 7658,
+                    picture->poc, context->ctb_x, y);
         // One counter per column serves all rows: what opens this row to the next opens those above, too.
         if (y > 0) progress_wait(picture, width - 1, y * size - 1, PROGRESS_DECODED);
         progress_publish(picture, 0, width, (y + 1) * size - 1, PROGRESS_DECODED);
@@ -98,11 +94,8 @@ int hevrix_thread_decode_wpp_slice_data(FRAME_CONTEXT* frame) {
         above = context;
         const int begin = y == 0 ? 0 : slice.entry_points[y - 1];
         const int end = y == rows - 1 ? size : slice.entry_points[y];
-        if (begin >= end) {
-            hevrix_log("hevrix", HEVRIX_LOG_ERROR, frame->log, "%s:%d bitstream entry[%d] is invalid\n",
-                       __func__, 633, y);
-            return 1;
-        }
+        if (begin >= end)
+            return hevrix_fail(frame->log, "%s:%d bitstream entry[%d] is invalid\n", __func__, 633, y);
         context->cabac.init(data + begin, end - begin);
     }
 

@@ -18,6 +18,7 @@ namespace {
 using BYTES = std::vector<uint8_t>;  // of a NAL unit: header and payload without emulation prevention
 
 constexpr size_t kChoicesSize = CHOICES::kSize;
+constexpr size_t kHeaderSize = 2;
 
 int type_mask() { return ((1 << kFuzzedCodec.type_bits) - 1) << kFuzzedCodec.type_shift; }
 int type_of(const BYTES& unit) {
@@ -44,7 +45,7 @@ std::vector<BYTES> split(const uint8_t* data, size_t size) {
             at = escape == next ? next : escape + 3;
         }
         while (!unit.empty() && unit.back() == 0) unit.pop_back();
-        if (unit.size() < 2) units.pop_back();
+        if (unit.size() < kHeaderSize) units.pop_back();
     }
     return units;
 }
@@ -53,7 +54,7 @@ std::vector<BYTES> split(const uint8_t* data, size_t size) {
 bool has_large_pictures(const std::vector<BYTES>& units) {
     constexpr int kMostSamples = 1 << 17;
     return std::any_of(units.begin(), units.end(), [](const BYTES& unit) {
-        return kFuzzedCodec.picture_size(type_of(unit), std::span(unit).subspan(2)) > kMostSamples;
+        return kFuzzedCodec.picture_size(type_of(unit), std::span(unit).subspan(kHeaderSize)) > kMostSamples;
     });
 }
 
@@ -78,6 +79,12 @@ size_t join(const std::vector<BYTES>& units, uint8_t* data, size_t max_size) {
     return stream.size();
 }
 
+// Those from CUT on need a payload. Each stands in the table as often as it is to be chosen.
+enum MUTATION { ERASE, REPEAT, SWAP, RETYPE, CUT, BYTES_CHANGE, BITS_FLIP, CODE_CHANGE };
+constexpr MUTATION kMutations[] = {
+    ERASE,     REPEAT,    SWAP,        RETYPE,      CUT,         BYTES_CHANGE, BYTES_CHANGE, BITS_FLIP,
+    BITS_FLIP, BITS_FLIP, CODE_CHANGE, CODE_CHANGE, CODE_CHANGE, CODE_CHANGE,  CODE_CHANGE,  CODE_CHANGE};
+
 class MUTATOR {
 public:
     explicit MUTATOR(unsigned seed) : mRandom(seed) {}
@@ -87,36 +94,33 @@ public:
     void mutate(std::vector<BYTES>* units) {
         const size_t at = pick(*units), other = below(units->size());
         BYTES& unit = (*units)[at];
-        const bool has_payload = unit.size() > 2;
-        switch (below(has_payload ? 16 : 4)) {
-            case 0:
+        const bool has_payload = unit.size() > kHeaderSize;
+        switch (kMutations[below(has_payload ? std::size(kMutations) : size_t{CUT})]) {
+            case ERASE:
                 units->erase(units->begin() + at);
                 break;
-            case 1:
+            case REPEAT:
                 units->insert(units->begin() + other, BYTES(unit));
                 break;
-            case 2:
+            case SWAP:
                 std::swap(unit, (*units)[other]);
                 break;
-            case 3:
+            case RETYPE:
                 set_type(&unit, below(kFuzzedCodec.type_count));
                 break;
-            case 4:
-                unit.resize(2 + below(unit.size() - 1));
+            case CUT:
+                unit.resize(kHeaderSize + below(unit.size() - kHeaderSize + 1));
                 break;
-            case 5:
-            case 6:
+            case BYTES_CHANGE:
                 mutate_bytes(&unit);
                 break;
-            case 7:
-            case 8:
-            case 9:
+            case BITS_FLIP:
                 for (uint32_t flips = 1 + below(4); flips > 0; --flips) {
-                    const uint32_t bit = 16 + place(unit);
+                    const uint32_t bit = place(unit);
                     unit[bit / 8] ^= 0x80 >> bit % 8;
                 }
                 break;
-            default:
+            case CODE_CHANGE:
                 replace_code(&unit);
         }
     }
@@ -139,14 +143,16 @@ private:
 
     // A bit of the payload, mostly near its beginning, where the headers are.
     uint32_t place(const BYTES& unit) {
-        const size_t bits = (unit.size() - 2) * 8;
-        return below(below(4) ? std::min<size_t>(bits, 400) : bits);
+        constexpr size_t kNearBits = 400;
+        const size_t bits = (unit.size() - kHeaderSize) * 8;
+        return kHeaderSize * 8 + below(below(4) ? std::min(bits, kNearBits) : bits);
     }
 
     void mutate_bytes(BYTES* unit) {
-        const size_t size = unit->size();
-        unit->resize(size + 64);
-        unit->resize(2 + LLVMFuzzerMutate(unit->data() + 2, size - 2, size + 62));
+        constexpr size_t kMostGrowth = 64;
+        const size_t size = unit->size() - kHeaderSize;
+        unit->resize(unit->size() + kMostGrowth);
+        unit->resize(kHeaderSize + LLVMFuzzerMutate(unit->data() + kHeaderSize, size, size + kMostGrowth));
     }
 
     // Takes the bits from a place on for an ue(v) code and puts another value there.
@@ -155,7 +161,7 @@ private:
         bits.reserve(unit->size() * 8 + 64);
         for (const uint8_t byte : *unit)
             for (int i = 7; i >= 0; --i) bits.push_back(byte >> i & 1);
-        const size_t at = 16 + place(*unit);
+        const size_t at = place(*unit);
         size_t zeros = 0;
         while (at + zeros < bits.size() && zeros < 32 && !bits[at + zeros]) ++zeros;
         const size_t old_length = std::min(2 * zeros + 1, bits.size() - at);

@@ -2,12 +2,11 @@
 
 #include <atomic>
 #include <cstdarg>
-#include <cstdio>
 #include <mutex>
 
-namespace {
+#include "codec/common/log_line.h"
 
-constexpr int kLineSize = 1024;  // what is longer is cut
+namespace {
 
 struct log_sink {
     vvrix_log_callback callback = nullptr;
@@ -31,16 +30,13 @@ const char* level_name(int level) {
 
 void write_line(const char* tag, int level, const char* format, va_list arguments) {
     if (level > threshold.load(std::memory_order_relaxed)) return;
-    char line[kLineSize];
-    const int prefix = tag ? snprintf(line, sizeof(line), "%-4s [%s]: ", tag, level_name(level)) : 0;
-    vsnprintf(line + prefix, sizeof(line) - prefix, format, arguments);
+    const LOG_LINE line(tag, level_name(level), format, arguments);
 
     std::unique_lock lock(sink_lock);
     const log_sink to = sink;
     lock.unlock();
-    if (to.callback) return to.callback(to.user_data, level, "%s", line);
-    fputs(line, stdout);
-    fflush(stdout);
+    if (to.callback) return to.callback(to.user_data, level, "%s", line.text());
+    line.print();
 }
 
 }  // namespace

@@ -5,8 +5,6 @@
 
 namespace {
 
-constexpr int kStartCodeSize = 3;
-
 // Stands before the slices of its picture, or between them.
 bool is_prefix(int type) {
     return type >= VVRIX_NAL_VPS && type <= VVRIX_NAL_PH && type != VVRIX_NAL_SUFFIX_APS;
@@ -61,21 +59,12 @@ int vvrix_get_next_access_unit(const uint8_t* data, int size, int* length) {
 int vvrix_split_nal_units(std::span<const uint8_t> packet, std::vector<std::span<const uint8_t>>* units) {
     constexpr size_t kMostUnits = 4096;
     units->clear();
-    const int size = static_cast<int>(packet.size());
-    int zeros = 0;
-    while (zeros < size && packet[zeros] == 0) ++zeros;
-    if (zeros == size) return VVRIX_OK;
-
-    const bool is_annex_b = zeros >= 2 && packet[zeros] == 1;
-    for (int begin = is_annex_b ? zeros + 1 : 0;;) {
-        const int next = is_annex_b ? find_start_code(packet.data(), begin, size) : size;
-        int end = next;
-        while (end > begin && packet[end - 1] == 0) --end;  // no NAL unit ends in a zero
-        if (end - begin < VVRIX_NAL_HEADER_SIZE) return vvrix_fault("decoder", "nal data is empty\n");
+    NAL_SPLITTER splitter(packet);
+    while (const auto unit = splitter.next()) {
+        if (std::ssize(*unit) < VVRIX_NAL_HEADER_SIZE) return vvrix_fault("decoder", "nal data is empty\n");
         if (units->size() == kMostUnits)
             return vvrix_fault("decoder", "invalid nal entry or too many nals in a picture unit\n");
-        units->push_back(packet.subspan(begin, end - begin));
-        if (next == size) return VVRIX_OK;
-        begin = next + kStartCodeSize;
+        units->push_back(*unit);
     }
+    return VVRIX_OK;
 }
