@@ -200,6 +200,43 @@ TEST(Facade, TellsOfTheEndInTheOrderAskedForAndLoops) {
     EXPECT_FALSE(thrice->isPlaying());
 }
 
+TEST(Facade, LoopsOverAPartByItsSoundOrByItsPictures) {
+    for (const int32_t withoutSound : {0, 1}) {
+        SCOPED_TRACE(withoutSound);
+        TestPlay play(
+            kFile,
+            {{option::kLoopCount, 2}, {option::kLoopEndTime, 600}, {option::kForceCloseAudio, withoutSound}});
+        ASSERT_TRUE(play.start().await(kPlayerStopped));
+        const TestPlay::Record record = play.record();
+        EXPECT_THAT(record.codes(kLoopEnd), ElementsAre(1, 0));
+        EXPECT_EQ(std::ranges::count(record.pictures, record.pictures.at(0).ptsMs, &TestPlay::Picture::ptsMs),
+                  2);
+    }
+}
+
+TEST(Facade, ATraitIsWrappedOnceAndOneOfAnUnknownTypeIsReleased) {
+    struct Counted final : QxNativeTrait {
+        Counted(int32_t type, int& count) : QxNativeTrait(type, 0, nullptr), releases(count) {}
+        ~Counted() override { ++releases; }
+        int& releases;
+    };
+    constexpr int32_t kUnknownType = 7;
+    int releases = 0;
+    {
+        TestPlay first(""), second("");
+        QxTraitObject unknown(kUnknownType, new Counted(kUnknownType, releases));
+        first->setTraitObject(kUnknownType, unknown);
+        EXPECT_EQ(releases, 1);
+        EXPECT_FALSE(unknown.valid());
+
+        QxTraitObject shared(kLiveTrait, new Counted(kLiveTrait, releases));
+        for (TestPlay* play : {&first, &first, &second}) (*play)->setTraitObject(kLiveTrait, shared);
+        first->release();
+        EXPECT_EQ(releases, 1);
+    }
+    EXPECT_EQ(releases, 2);
+}
+
 TEST(Facade, TakesOnlySpeedsInRange) {
     TestPlay play(kFile, {{option::kNotifySpeedChange, 1}});
     ASSERT_TRUE(play.start().await(kAudioRenderStart));

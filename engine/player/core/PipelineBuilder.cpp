@@ -345,6 +345,7 @@ Strong<AVNode> PipelineBuilder::createSubtitleSource() {
 }
 
 int32_t PipelineBuilder::dynamicNodeAdding(int32_t id) {
+    AV_LOG(2, &mPlayer, "build ppl: start, sId: %d", id);
     if (mNodes.has(id)) {
         AV_LOG(2, &mPlayer, "build ppl: node has already existed");
         return -1;
@@ -383,6 +384,7 @@ int32_t PipelineBuilder::dynamicNodeAdding(int32_t id) {
 }
 
 int32_t PipelineBuilder::dynamicNodeRemoval(int32_t id) {
+    AV_LOG(2, &mPlayer, "build ppl: start, sId: %d", id);
     const Strong<AVNode> node = mNodes.find(id);
     if (!node) {
         AV_LOG(2, &mPlayer, "build ppl: node doesn't exsit");

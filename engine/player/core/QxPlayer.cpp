@@ -47,12 +47,15 @@ QxPlayer::QxPlayer(plinthkit::RefPtr<AVInteractionPanel> panel)
     }
     for (int32_t what = 0; what <= kLastDefaultNotice; ++what) mNoticeMask.set(what);
 
-    mPanel->attach(key::kModuleFactory, plinthkit::makeRef<ModuleFactory>());
+    const auto factory = plinthkit::makeRef<ModuleFactory>();
+    mPanel->attach(key::kModuleFactory, factory);
     mPanel->setPtrValue(key::kLibraryCallbacks, static_cast<AVLibraryCallbacks*>(&mNetwork));
     mThreadFactory = plinthkit::makeRef<AVThread2FactoryImpl>(*mPanel);
     const plinthkit::String codecName = mPanel->getStrConfigValue(option::kPrivCodecName);
     setPrivateCodecName({codecName.data(), codecName.size()});
-    AV_LOG(2, this, "config:%p, AVOsWrapper:%p", &mPanel->config(), mPanel->osWrapper().get());
+    AV_LOG(2, this, "config:%p, flat:%d, newWindow:%d, AVFactory:%p, AVOsWrapper:%p", &mPanel->config(),
+           isSwitchedOn(mPanel->config(), kFlattenConfig), isSwitchedOn(mPanel->config(), kNewWindowHandling),
+           factory.get(), mPanel->osWrapper().get());
 
     setupPipelineLoader();
     createPads();
@@ -84,12 +87,13 @@ QxPlayer::~QxPlayer() {
 }
 
 void QxPlayer::release_l(bool async) {
-    AV_LOG(2, this, "async:%d", async);
+    const bool bindsHandler = isSwitchedOn(mPanel->config(), kBindHandlerOnRelease);
+    AV_LOG(2, this, "async:%d, releaseHandler:%d", async, bindsHandler);
     mPanel->setIntField(key::kReleaseInvoked, 1);
     mIsReleased = true;
     close_l(async);
     mLoop.quit();
-    if (isSwitchedOn(mPanel->config(), kBindHandlerOnRelease)) mLoop.handler()->bindCurrentThread();
+    if (bindsHandler) mLoop.handler()->bindCurrentThread();
 }
 
 void QxPlayer::close_l(bool async) {

@@ -184,6 +184,7 @@ int QxPlayer::setPlaySpeed(uint32_t key, float speed) {
     if (isUsers && speed != 1 && configInt(option::kAddAudioGraphForSpeed) && !mForbidsGraphEditing) {
         AV_LOG(2, this, "build ppl: optimize AudioGraph dynamic editing speed change");
         mForbidsGraphEditing = !configInt(option::kKeepEditingAudioGraph);
+        if (mForbidsGraphEditing) AV_LOG(2, this, "build ppl: disable AudioGraph dynamic editing");
         dynamicAudioGraphEditing(false);
     }
     AVFloat1Pack change(pack::kSpeed, key::kSpeed, speed);

@@ -26,14 +26,21 @@ constexpr std::pair<uint32_t, uint32_t> kSdkParamSets[] = {{option::kHttpSdkPara
 void QxPlayer::setupPipelineLoader() {
     mPanel->setIntField(key::kStagedStartUp, isSwitchedOn(mPanel->config(), kStagedStart));
     AV_LOG(2, this, "mEnablePlayerInterfaceRefactor:%d", isStaged());
-    const auto report = [this](int32_t what, int32_t from) {
-        return [=, this] { mLoop.postToBasePlayer(what, from); };
+    const auto report = [this](const char* stage, int32_t what, int32_t from) {
+        return [=, this] {
+            AV_LOG(2, this, "send %s prepared message", stage);
+            mLoop.postToBasePlayer(what, from);
+        };
+    };
+    const auto startFormater = [this] {
+        AV_LOG(2, this, "start formater");
+        AVPlayerWraper::start();
     };
     mLoader = plinthkit::makeRef<PipelineLoader>(PipelineLoader::Steps{
-        .startFormater = [this] { AVPlayerWraper::start(); },
-        .startDecoders = report(MessageKind::kFormaterPrepared, node::kFormater),
-        .startVideoOutlet = report(MessageKind::kCodecPrepared, node::kVideoDecoder),
-        .startAudioOutlet = report(MessageKind::kCodecPrepared, node::kAudioDecoder),
+        .startFormater = startFormater,
+        .startDecoders = report("format", MessageKind::kFormaterPrepared, node::kFormater),
+        .startVideoOutlet = report("video decoder", MessageKind::kCodecPrepared, node::kVideoDecoder),
+        .startAudioOutlet = report("audio decoder", MessageKind::kCodecPrepared, node::kAudioDecoder),
         .play = [this] { playStep(); },
         .resume = [this] { resumeStep(); },
         .pause = [this] { pauseStep(); },

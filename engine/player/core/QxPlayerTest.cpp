@@ -8,6 +8,7 @@
 #include "engine/player/core/DataSourceKind.h"
 #include "engine/player/core/SampleWindow.h"
 #include "engine/player/core/SdkParams.h"
+#include "runtime/engine/AVCtlPack.h"
 
 namespace com::zq::qxm::player {
 namespace {
@@ -158,6 +159,41 @@ TEST_F(PlayerValues, ASwitchReportIsJsonWhateverItsTexts) {
     EXPECT_EQ(panel.intField(key::kVideoStreamAvailable), 0);
 }
 
+TEST_F(PlayerValues, AFrameIsAnnouncedWithTheDetailsThatTheHostHasAskedFor) {
+    static std::string announced;
+    const ExternInfoCallback callback = [](const auto*, AVBuffer*, const char* text) { announced = text; };
+    player->setPtrValue(key::kExternInfoCallback, reinterpret_cast<void*>(callback));
+    player->setIntValueLocked(option::kStatisticsIntervalMs, INT32_MAX);
+    const struct {
+        int32_t details;
+        const char* input;
+        std::vector<std::string> members;
+    } cases[] = {
+        {0, R"({"OriginalPts":5})", {}},
+        {1, R"({"OriginalPts":5})", {"PictType", "SeiPayLoadType", "StreamExternInfo"}},
+        {6, R"({"OriginalPts":5})", {"OriginalPts", "StatisticsInfo"}},
+        {6, "[no JSON", {}},  // and the statistics are not due again
+    };
+    AVBlankBuffer sei(pack::kSeiText, key::kPts, 0, key::kSeiType, 100, key::kSerial, 0);
+    sei.assign(reinterpret_cast<const uint8_t*>("{}"), 2, 1);
+    for (const auto& c : cases) {
+        player->setIntValueLocked(option::kFrameRenderCallbackRenderInfo, c.details);
+        player->handleExternInfo(&sei, plinthkit::String::fromChars(c.input));
+        EXPECT_EQ(parseJson(announced).getMemberNames(), c.members) << c.details << c.input;
+    }
+}
+
+TEST_F(PlayerValues, AGapInTheDownloadIsReported) {
+    player->setIntValue(option::kStallMetricsEnableDownloadStall, 1);
+    for (const auto& [thresholdMs, reports] : {std::pair{INT32_MAX, 0u}, {0, 1u}}) {
+        player->setIntValue(option::kStallMetricsDownloadStallThreshold, thresholdMs);
+        network.beginPlay();
+        network.dataCallback(AVLibraryCallbacks::kDownloadedData, 700);
+        EXPECT_EQ(host->infos.count(notice::kDownloadStallMetric), reports);
+    }
+    EXPECT_EQ(player->getInt64Value(key::kBytesLoaded, 0), 1400);
+}
+
 TEST_F(PlayerValues, TheHolderForgetsTheMediaBeforeAndReachesTheOptions) {
     constexpr int32_t kHoldersBufferingTimeout = 21;
     player->setFloatValue(key::kMediaId, "first", 5);
@@ -174,6 +210,24 @@ TEST_F(PlayerValues, TheHolderForgetsTheMediaBeforeAndReachesTheOptions) {
 
     holder.setIntValue(kHoldersBufferingTimeout, 1234);
     EXPECT_EQ(player->getIntValue(option::kBufferingTimeout, 0), 1234);
+}
+
+TEST(AVMetrics, DerivesAveragesAndJsonTexts) {
+    AVMetrics metrics;
+    const auto text = [&](uint32_t key) { return metrics.getStringValue(key).toStdString(); };
+    EXPECT_EQ(metrics.getIntValue(key::kAverageCount, -1), 0);
+    EXPECT_EQ(text(key::kCostAndDataJson) + text(key::kCountersJson), "{}");
+
+    for (const int sample : {1, 2, 3, 4}) metrics.addToAverage(key::kAverageCount, sample);
+    for (const int sample : {-1, -2}) metrics.addToAverage(key::kAverageTime, sample);
+    metrics.setCounter(7, 8);
+    metrics.setCostAndData("[1]", "");
+    EXPECT_EQ(metrics.getIntValue(key::kAverageCount, -1), 2);
+    EXPECT_EQ(metrics.getInt64Value(key::kAverageTime, 0), -1);
+    EXPECT_EQ(text(key::kCostAndDataJson) + text(key::kCountersJson), R"({"cost":[1]}{"7":8})");
+
+    for (int line = 0; line < 3; ++line) metrics.appendErrorLog(std::string(600, 'x'));
+    EXPECT_EQ(text(option::kPlayLogInfo).size(), 1024u);
 }
 
 TEST(DataSourceKind, TheFirstRuleThatMatchesCounts) {

@@ -192,6 +192,7 @@ int QxPlayer::setPlayerInt(uint32_t key, int32_t value) {
             keepAndWrite(key, value, pack::kCalituneType, {node::kAudioGraph});
             break;
         case option::kEnableOptimizeLivePtsRollback:
+            AV_LOG(2, this, "setOptimizeLivePtsRollback:%d", value);
             mPanel->setIntField(key, value);
             for (const int32_t id : {node::kFormater, node::kVideoOutlet})
                 mNodes.setInt(id, keyId(key), value);
@@ -204,6 +205,7 @@ int QxPlayer::setPlayerInt(uint32_t key, int32_t value) {
                 [value](std::string& history) { consumeHistory(history, value); });
             break;
         case option::kPositionUpdateInterval:
+            AV_LOG(2, this, "positionUpdateInterval:%d", value);
             mPanel->setIntField(key, value > 0 ? std::max(value, kMinPositionIntervalMs) : value);
             mNodes.setInt(node::kBasePlayer, keyId(key), mPanel->intField(key));
             break;
