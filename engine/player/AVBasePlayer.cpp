@@ -212,6 +212,7 @@ void AVBasePlayer::seek(AVBuffer& pack) {
     mClock->reset();
     restartEndedOutputs();
     AVNode::write(&pack);
+    mSubtitlePad->writeLinked(&pack);  // it asks for the position at once, and in a pause only then
     AV_LOG(2, this, "seek serial change: %d", mSerial.load());
 }
 

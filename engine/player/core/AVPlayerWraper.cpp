@@ -127,8 +127,9 @@ void AVPlayerWraper::seekNodes(int32_t positionMs, bool atLoopEnd, int32_t flag)
     }
     ++mSeekSerial;
     mEndError = 0;
-    // The base player last: it lets the new data through, and restarts the outlets that have ended by then.
-    mNodes.writeToAll(seek, {node::kFormater, node::kBasePlayer});
+    // The base player last: it lets the new data through, restarts the outlets that have ended by then, and
+    // tells the subtitle source.
+    mNodes.writeToAll(seek, {node::kFormater, node::kBasePlayer, node::kSubtitleSource});
     basePlayer->write(&seek);
 }
 

@@ -10,7 +10,7 @@
 #include "engine/decode/VideoDecoder.h"
 #include "engine/demux/AVFormater.h"
 #include "engine/player/AVBasePlayer.h"
-#include "engine/player/SubFormater.h"
+#include "engine/player/subtitle/SubFormater.h"
 #include "engine/video/VideoOutlet.h"
 #include "runtime/engine/AVCtlPack.h"
 

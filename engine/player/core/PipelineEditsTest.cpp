@@ -4,7 +4,7 @@
 #include <future>
 #include <thread>
 
-#include "engine/player/SubFormater.h"
+#include "engine/player/subtitle/SubFormater.h"
 #include "engine/player/core/QxPlayer.h"
 #include "runtime/engine/AVCtlPack.h"
 #include "tests/support/LiveOrigin.h"
@@ -178,6 +178,24 @@ TEST_F(PipelineEdits, SubtitlesJoinOnceItIsPreparedAndMoreCanBeAdded) {
 
     setText(key::kAdditionalSubtitle, track(2, "Hallo"));
     await([&] { return hasShown("Hallo"); });
+}
+
+TEST_F(PipelineEdits, SubtitlesFollowSeeksInAPause) {
+    test::LiveOrigin origin;
+    origin.addFile("a.srt",
+                   "1\n00:00:00,000 --> 00:00:03,000\nEarly\n\n2\n00:00:03,000 --> 00:01:00,000\nLate\n");
+    player->setPtrValue(key::kSubtitleCallback, static_cast<AVSubtitleCallback*>(this));
+    player->setIntValue(key::kSubtitleEnabled, 1);
+    setText(key::kSubtitlePath,
+            R"({"list":[{"sub_id":1,"format":"text","url":")" + origin.url("/file/a.srt") + "\"}]}");
+    play(TEST_MEDIA_DIR "/audio_only.flv");
+    player->pause_l(false);
+    for (int round = 0; round < 10; ++round) {
+        player->seek_l(5000, 0);
+        await([&] { return hasShown("Late"); });
+        player->seek_l(1000, 0);
+        await([&] { return hasShown("Early"); });
+    }
 }
 
 }  // namespace

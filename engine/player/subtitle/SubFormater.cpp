@@ -1,4 +1,4 @@
-#include "engine/player/SubFormater.h"
+#include "engine/player/subtitle/SubFormater.h"
 
 #include <cstring>
 
@@ -56,15 +56,22 @@ int32_t SubFormater::open() {
         AV_NODE_ERROR("subtitle list not a array structure");
         return -1;
     }
-    for (const Json::Value& element : root["list"]) {
-        if (auto track = SubtitleTrack::parse(element)) {
-            mTracks.push_back(std::move(*track));
-        } else {
-            AV_LOG(3, this, "subtitle: sub info result parse failed");
-        }
-    }
+    for (const Json::Value& element : root["list"]) pushBackSubtitleObject(element);
     if (mTracks.empty()) AV_LOG(2, this, "subtitle: valied sub info count is 0, end");
     return mTracks.empty() ? -1 : 0;
+}
+
+// The address stays out of the log: it may carry credentials.
+bool SubFormater::pushBackSubtitleObject(const Json::Value& object) {
+    std::optional<SubtitleTrack> track = SubtitleTrack::parse(object);
+    if (!track) {
+        AV_LOG(3, this, "subtitle: sub info result parse failed");
+        return false;
+    }
+    AV_LOG(3, this, "subtitle: sub id: %ld, language_id: %ld, langauge: %s, format: %s", track->subId,
+           track->languageId, track->language.c_str(), track->format.c_str());
+    mTracks.push_back(std::move(*track));
+    return true;
 }
 
 int32_t SubFormater::start() {
@@ -193,9 +200,8 @@ void SubFormater::processAdditionInfo() {
     const std::vector<std::string> additions = std::exchange(mAdditions, {});
     lock.unlock();
     for (const std::string& text : additions) {
-        if (auto track = SubtitleTrack::parse(parseJson(text))) {
-            mRequestedSubId = static_cast<int32_t>(track->subId);
-            mTracks.push_back(std::move(*track));
+        if (pushBackSubtitleObject(parseJson(text))) {
+            mRequestedSubId = static_cast<int32_t>(mTracks.back().subId);
         } else {
             AV_NODE_ERROR("subtitle: parse and push back added sub info failed");
         }

@@ -1,4 +1,4 @@
-#include "engine/player/SubFormater.h"
+#include "engine/player/subtitle/SubFormater.h"
 
 #include <gtest/gtest.h>
 

@@ -5,7 +5,7 @@
 
 #include "engine/demux/SubStream.h"
 #include "engine/player/AVNode.h"
-#include "engine/player/SubtitleTrack.h"
+#include "engine/player/subtitle/SubtitleTrack.h"
 
 namespace com::zq::qxm::player {
 
@@ -47,6 +47,7 @@ public:
 
 private:
     void interrupt() override;
+    bool pushBackSubtitleObject(const Json::Value& object);
     void switchSubtitle(int32_t subId);
     void processAdditionInfo();
     SubtitleTrack* requestedTrack();
