@@ -114,8 +114,10 @@ TEST_F(Sound, GoesOnWhenAnObserverJoins) {
     EXPECT_TRUE(hear(0.25));
 }
 
+// Every frame is checked: a starved player reopens its stream, and each reopen counts frames and notices
+// anew.
 TEST_F(Sound, SilenceIsMeasuredAndReported) {
-    playTone(R"({"StreamVoiceDBEnable": 1, "CheckSilenceInterval": 10})", 0);
+    playTone(R"({"StreamVoiceDBEnable": 1, "CheckSilenceInterval": 1})", 0);
     EXPECT_TRUE(levelBecomes(-91));
     EXPECT_TRUE(eventually([&] {
         bool isCounted = false;

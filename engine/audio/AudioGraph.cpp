@@ -285,6 +285,13 @@ int32_t AudioGraph::getIntValue(uint32_t key, int32_t defaultValue) {
             return input().frameSamples;
         case key::kFramesInFilter:
             return 0;  // none is kept for its time: the converters count samples
+        // The graph has no stage that these are about.
+        case option::kAudioGraphMetric1:
+        case option::kAudioGraphMetric2:
+        case option::kAudioGraphMetric3:
+            return 0;
+        case key::kAudioGraphUnanswered:
+            return defaultValue;
         case key::kAudioGraphOutputMs: {
             const int32_t rate = input().format.sampleRate;
             return rate > 0 ? static_cast<int32_t>(mOutSamples * 1000 / rate) : -1;

@@ -115,22 +115,43 @@ TEST(AudioGraph, TheHostsProcessorComesAndGoesDuringATempoChange) {
     pipeline.tone.format = kPcmStereo;
     pipeline.start();
     pipeline.pushSpeed(1.2f);
-    size_t played = 0;
     for (const bool present : {false, true, false}) {
         pipeline.panel->traits().setTrait(Proxy::kType, present ? proxy : nullptr);
         pipeline.graph->setIntValue(key::kRebindAudioProcessor, 1);
         pipeline.play(30);
-        ASSERT_TRUE(pipeline.events->awaitFrames(played += 15));
-        // The graph has taken all frames when it has passed on the end of a loop.
-        pipeline.push(new AVCtlPack1(pack::kEnd, key::kEndCode, AVOutlet::kEndOfLoop));
-        const int loops = static_cast<int>(played / 15);
-        ASSERT_TRUE(
-            pipeline.events->await([&](auto& log) { return log.count(MessageKind::kEofStream) == loops; }));
+        pipeline.settle();
         pipeline.events->change([&](auto& log) {
             EXPECT_NEAR(std::exchange(log.sounds.at(0), {}).peak(), present ? 0.25 : 0.5, 0.01);
         });
     }
     EXPECT_THAT(proxy->calls, ElementsAre("open 44100 8", "close"));
+}
+
+TEST(AudioGraph, ANativeProcessorMayComeLateAndIsReleasedOnRequest) {
+    struct Native final : NativeAudioProcessor {
+        void open(int32_t sampleRate, int32_t, int32_t, int32_t) override {
+            calls.push_back("open " + std::to_string(sampleRate));
+        }
+        void process(uint8_t**, int32_t, int64_t ptsMs) override { calls.push_back(std::to_string(ptsMs)); }
+        void close() override { calls.push_back("close"); }
+        void release(int32_t) override { calls.push_back("release"); }
+        void setReleased(bool) override { calls.push_back("released"); }
+
+        std::vector<std::string> calls;
+    } native;
+    TestAudioPipeline pipeline;
+    pipeline.set(option::kEnableSetAudioProcessorAfterPlay, 1);
+    pipeline.set(option::kEnableCheckUnbindAudioProcessor, 1);
+    pipeline.start();
+    pipeline.play(1);
+    pipeline.settle();
+    pipeline.panel->setPtrValue(key::kNativeAudioProcessor, static_cast<NativeAudioProcessor*>(&native));
+    pipeline.play(2);
+    pipeline.settle();
+    pipeline.graph->setIntValue(key::kUnbindNativeProcessor, 1);
+    pipeline.play(2);
+    pipeline.settle();
+    EXPECT_THAT(native.calls, ElementsAre("open 44100", "23", "46", "close", "release", "released"));
 }
 
 TEST(AudioGraph, LeavesThePipelineOnlyWhenItChangesNothing) {

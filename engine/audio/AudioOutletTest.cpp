@@ -1,7 +1,10 @@
+#include <SDL.h>
 #include <gmock/gmock.h>
 
 #include <filesystem>
 #include <fstream>
+#include <list>
+#include <thread>
 
 #include "engine/audio/TestAudioPipeline.h"
 #include "engine/audio/voice/AVVoicePool.h"
@@ -18,7 +21,11 @@ protected:
         setenv("SDL_AUDIODRIVER", "disk", 1);
         setenv("SDL_DISKAUDIOFILE", mFile.c_str(), 1);
     }
-    ~AudioOutletOnSdl() override { std::filesystem::remove(mFile); }
+    // A device may close in the background, and until then SDL keeps its driver.
+    ~AudioOutletOnSdl() override {
+        while (SDL_WasInit(SDL_INIT_AUDIO)) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        std::filesystem::remove(mFile);
+    }
 
     // Without the silences: a busy machine makes some.
     template <class Steps>
@@ -32,12 +39,16 @@ protected:
             for (int i = 0; i < 14; ++i) pipeline.push(constantFrame(pipeline.tone.format, {0}).release());
             pipeline.finish();
         }
-        std::vector<int16_t> values(std::filesystem::file_size(mFile) / sizeof(int16_t));
-        std::ifstream(mFile).read(reinterpret_cast<char*>(values.data()), values.size() * sizeof(int16_t));
         Sound sound{.sampleRate = 44100, .samples = {}};
-        sound.append(values, 2);
+        sound.append(recordedSamples(), 2);
         std::erase(sound.samples, 0);
         return sound;
+    }
+
+    std::vector<int16_t> recordedSamples() const {
+        std::vector<int16_t> values(std::filesystem::file_size(mFile) / sizeof(int16_t));
+        std::ifstream(mFile).read(reinterpret_cast<char*>(values.data()), values.size() * sizeof(int16_t));
+        return values;
     }
 
     const std::string mFile = testing::TempDir() + "sound-" + std::to_string(getpid());
@@ -78,6 +89,89 @@ TEST_F(AudioOutletOnSdl, KeepsToVolumeAndMute) {
     }
 }
 
+// The player tells only the outlets that it knows, and knows one only once it is made.
+TEST_F(AudioOutletOnSdl, AMuteThatOnlyThePanelHasHeardOfHolds) {
+    const Sound sound = record([](TestAudioPipeline& pipeline) {
+        pipeline.panel->setIntField(key::kMute, 1);
+        pipeline.play(2);
+    });
+    EXPECT_EQ(sound.peak(), 0);
+}
+
+TEST_F(AudioOutletOnSdl, MorePlayersThanSdlHasDevicesAllGetOne) {
+    constexpr AudioFormat kMono{AV_SAMPLE_FMT_S16, 22050, 1};
+    std::list<TestAudioPipeline> pipelines(20);
+    pipelines.back().tone.format = kMono;  // which it can't share with any of the others
+    for (TestAudioPipeline& pipeline : pipelines) {
+        pipeline.script.usesSdl = true;
+        pipeline.start();
+        pipeline.play(1);
+        ASSERT_TRUE(pipeline.events->awaitMessage(MessageKind::kAudioRenderStart));
+        EXPECT_EQ(pipeline.outlet->getIntValue(key::kOpenedVoiceType, -1), node::kSdl2Voice);
+    }
+
+    // A shared device outlasts the player that opened it, and the pause of another.
+    pipelines.pop_back();
+    pipelines.erase(pipelines.begin(), std::prev(pipelines.end(), 2));
+    pipelines.front().tell(AVCtlPack0(pack::kPause));
+    pipelines.back().play(15);
+    pipelines.back().finish();
+    EXPECT_EQ(pipelines.back().outlet->getIntValue(key::kAudioWriteFailCount, -1), 0);
+    EXPECT_LT(pipelines.back().outlet->getIntValue(key::kAudioDropCount, -1), 5);
+}
+
+TEST_F(AudioOutletOnSdl, ADeviceMixesTheSourcesThatPlay) {
+    struct Constant final : SDLAudioDevice::Source {
+        explicit Constant(int16_t level) : level(level) {}
+        void mixInto(std::span<uint8_t> buffer) override {
+            for (int16_t& sample : std::span(reinterpret_cast<int16_t*>(buffer.data()), buffer.size() / 2))
+                sample += level;
+            ++calls;
+            calls.notify_all();
+        }
+        void awaitCall() { calls.wait(calls); }
+
+        const int16_t level;
+        std::atomic<int> calls{0};
+    } first(1), second(10);
+
+    SDL_AudioSpec format{};
+    format.freq = 44100;
+    format.format = AUDIO_S16SYS;
+    format.channels = 1;
+    format.samples = 8192;  // more than the file keeps back
+    const SDLAudioManager::Device device = SDLAudioManager::instance().open(format);
+    ASSERT_TRUE(device);
+    device->play(first);
+    first.awaitCall();
+    device->play(second);
+    second.awaitCall();
+    device->pause(first);
+    second.awaitCall();
+    second.awaitCall();
+    device->pause(second);
+    SDLAudioManager::instance().close(device);
+
+    std::vector<int16_t> levels = recordedSamples();
+    std::erase(levels, 0);
+    levels.erase(std::unique(levels.begin(), levels.end()), levels.end());
+    EXPECT_THAT(levels, ElementsAre(1, 11, 10));
+}
+
+TEST_F(AudioOutletOnSdl, AMissingSoundCardLeavesStandardErrorToTheHost) {
+    setenv("SDL_AUDIODRIVER", "alsa", 1);
+    setenv("AUDIODEV", "no such card", 1);
+    testing::internal::CaptureStderr();
+    {
+        TestAudioPipeline pipeline;
+        pipeline.script.usesSdl = true;
+        pipeline.start();
+        pipeline.play(1);
+        EXPECT_EQ(pipeline.finish().count(MessageKind::kOpenDeviceFail), 1);
+    }
+    EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::Not(testing::HasSubstr("ALSA lib")));
+}
+
 TEST(AudioOutlet, TheClockSaysWhatIsHeard) {
     TestAudioPipeline pipeline;
     pipeline.script.latencyMs = 100;
@@ -87,6 +181,58 @@ TEST(AudioOutlet, TheClockSaysWhatIsHeard) {
     pipeline.play(50);
     pipeline.finish();
     EXPECT_EQ(pipeline.clock()->anchorPts(), 3'000'000'901);
+}
+
+TEST(AudioOutlet, WithAStartCoefficientTheClockIsNeverSetBack) {
+    for (const int32_t percent : {0, 1}) {
+        TestAudioPipeline pipeline;
+        pipeline.set(option::kClockStartCoefficient, percent);
+        pipeline.script.latencyMs = 100;
+        pipeline.tone.firstPtsMs = 1000;
+        pipeline.start();
+        pipeline.play(1);
+        pipeline.settle();
+        EXPECT_EQ(pipeline.clock()->anchorPts(), percent > 0 ? 1000 : 923);
+        pipeline.play(50);
+        pipeline.settle();
+        EXPECT_NEAR(pipeline.clock()->anchorPts(), 2084, 1);
+        EXPECT_EQ(pipeline.clock()->startCoefficient(), 1);
+    }
+}
+
+TEST(AudioOutlet, TellsOnceWhenSoundAndPicturePartAndOnceWhenTheyMeet) {
+    TestAudioPipeline pipeline;
+    pipeline.set(option::kMonitorAvSync, 1);
+    pipeline.script.latencyMs = 50;
+    pipeline.tone.firstPtsMs = 1000;
+    pipeline.start();
+    for (const int64_t pictureMs : {1000, 5000, 5000, 1200}) {
+        pipeline.showPicture(pictureMs);
+        pipeline.play(3);
+        pipeline.settle();
+    }
+    std::vector<int32_t> codes;
+    for (const AVMessage& message : pipeline.events->log().messages) {
+        if (message.what == MessageKind::kSyncTrace) codes.push_back(message.code);
+    }
+    EXPECT_THAT(codes, ElementsAre(notice::kOutOfSyncAtGraph, notice::kOutOfSyncAtOutlet,
+                                   notice::kInSyncAtGraph, notice::kInSyncAtOutlet));
+}
+
+TEST(AudioOutlet, PastTheLoopsEndNothingPlaysUntilTheSeek) {
+    TestAudioPipeline pipeline;
+    pipeline.set(option::kLoopEndTime, 30);
+    pipeline.set(option::kNotifyLoopEnd, 1);
+    pipeline.start();
+    pipeline.play(10);
+    pipeline.settle();
+    pipeline.tone = {.serial = 1};
+    pipeline.tell(AVCtlPack1(pack::kSeek, key::kSerial, 1));
+    pipeline.play(2);
+    pipeline.settle();
+    const auto log = pipeline.events->log();
+    EXPECT_THAT(log.times, ElementsAre(0, 23, 46, 0, 23));
+    EXPECT_EQ(log.count(MessageKind::kLoopEnd), 1);
 }
 
 TEST(AudioOutlet, ASeekDropsWhatCameBeforeItEvenInAPause) {

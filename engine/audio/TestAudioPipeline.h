@@ -151,6 +151,14 @@ public:
         return events->log();
     }
 
+    // Waits until the outlet has dealt with all that was pushed.
+    void settle() {
+        const int ends = events->log().count(MessageKind::kEofStream);
+        push(new AVCtlPack1(pack::kEnd, key::kEndCode, AVOutlet::kEndOfLoop));
+        EXPECT_TRUE(events->await([&](auto& log) { return log.count(MessageKind::kEofStream) > ends; }));
+    }
+
+    void showPicture(int64_t ptsMs) { mSource->videoPts = ptsMs; }
     void tell(AVBuffer&& pack) {
         for (const auto& node : mNodes) node->write(&pack);
     }
@@ -174,10 +182,17 @@ private:
             AVBuffer* echo = packCode(*pack) == pack::kWakeUp ? new AVCtlPack0(pack::kWakeUp) : nullptr;
             return echo ? queue.pushBackAndSignal(echo) : AVNode::write(pack);
         }
+        int32_t getIntValue(uint32_t key, int32_t defaultValue) override {
+            return keyId(key) == key::kLooping ? 1 : AVNode::getIntValue(key, defaultValue);
+        }
+        int64_t getInt64Value(uint32_t key, int64_t defaultValue) override {
+            return keyId(key) == key::kVideoPts ? videoPts.load() : AVNode::getInt64Value(key, defaultValue);
+        }
         void interrupt() override { queue.stopAll(); }
         int32_t read(AVBuffer** out, uint32_t) override { return (*out = queue.popTimed(0)) ? 0 : -1; }
 
         StreamBufferList queue;
+        std::atomic<int64_t> videoPts{-1};
     };
     struct Factory final : AVFactory {
         explicit Factory(TestAudioPipeline& owner) : pipeline(owner) {}

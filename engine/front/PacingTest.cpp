@@ -69,6 +69,16 @@ TEST(CatchUp, PlaysFasterUntilTheLagIsGone) {
     EXPECT_EQ(play.record().count(notice::kFramesSkipped), 0u);
 }
 
+TEST(CatchUp, PlaysSlowerWhileItIsShortOfData) {
+    test::LiveOrigin origin;
+    const TestOptions options = liveOptions(
+        {{option::kHurryType, 0}, {option::kSlowPlayMillisecond, 20000}, {option::kHurryInterval, 100}});
+    TestPlay play(origin.url("/live/h264_aac.flv"), options);
+    ASSERT_TRUE(play.start().await(notice::kSpeedChanged));
+    EXPECT_TRUE(play.awaitMorePictures(5));
+    EXPECT_EQ(play.record().codes(notice::kSpeedChanged), std::vector<int64_t>{800});
+}
+
 TEST(CatchUp, SkipsBothStreamsAndPlaysOn) {
     test::LiveOrigin origin;
     TestPlay play(origin.url("/live/h264_aac.flv"), liveOptions({{option::kHurryType, 1},
@@ -112,6 +122,39 @@ TEST(Buffering, PicturesAloneBufferTooAndTheWaitIsAStall) {
     EXPECT_TRUE(play.await(notice::kBufferingEnd));
     EXPECT_TRUE(play.await(notice::kVideoRenderStall));
     EXPECT_TRUE(play.awaitMorePictures(5));
+}
+
+TEST(Buffering, TheStallMetricsNameEachStageThatHasWaited) {
+    TestOptions options = {{option::kStallMetricsEnableBufferControlStall, 1},
+                           {option::kStallMetricsEnableRenderStall, 1},
+                           {option::kStallMetricsEnableEffectProcessStall, 1}};
+    for (const int32_t threshold : {option::kStallMetricsAudioBufferControlStallThreshold,
+                                    option::kStallMetricsVideoBufferControlStallThreshold,
+                                    option::kStallMetricsAudioEffectProcessStallThreshold,
+                                    option::kStallMetricsAudioRenderStallThreshold}) {
+        options[threshold] = 250;
+    }
+    test::LiveOrigin origin;
+    TestPlay play(origin.url("/live/h264_aac.flv"), liveOptions(options));
+    ASSERT_TRUE(play.start().awaitMorePictures(5));
+    ASSERT_TRUE(play.await(notice::kAudioRenderStart));
+    origin.setPace(0);
+    ASSERT_TRUE(play.await(notice::kBufferingStart));
+    origin.setPace(1);
+    for (const int32_t stall : {notice::kAudioBufferStallMetric, notice::kVideoBufferStallMetric,
+                                notice::kAudioEffectStallMetric, notice::kAudioRenderStallMetric}) {
+        ASSERT_TRUE(play.await(stall)) << stall;
+        EXPECT_GE(play.record().codes(stall).front(), 250);
+    }
+}
+
+TEST(Buffering, ASeekMayBeginOne) {
+    TestPlay play(mediaPath("h264_aac.flv"), {{option::kBufferOnSeek, 1}, {option::kDesiredRenderType, 8}});
+    ASSERT_TRUE(play.start().awaitMorePictures(1));
+    play->seek(6000);
+    EXPECT_TRUE(play.await(notice::kBufferingStart));
+    EXPECT_TRUE(play.await(notice::kBufferingEnd));
+    EXPECT_TRUE(play.await(reachesPts(6200)));
 }
 
 TEST(Buffering, ItsEndDoesNotEndTheHostsPause) {

@@ -27,9 +27,10 @@ void HostAudioProcessor::update() {
         mPanel.setPtrValue(key::kNativeAudioProcessor, nullptr);  // or it would be bound again at once
         mUnbindNative = false;
     }
-    const bool mayComeLate =
-        !isOpen() && mPanel.getIntValue(option::kEnableSetAudioProcessorAfterPlay, 0) != 0;
-    if (mRebind.exchange(false) || mayComeLate) bind();
+    // A trait comes with a request to bind it, a native processor without.
+    const bool nativeCameLate = !isOpen() && !mHadProxy && mPanel.getPtrValue(key::kNativeAudioProcessor) &&
+                                mPanel.getIntValue(option::kEnableSetAudioProcessorAfterPlay, 0) != 0;
+    if (mRebind.exchange(false) || nativeCameLate) bind();
 }
 
 void HostAudioProcessor::bind() {
