@@ -21,12 +21,12 @@ PICTURE_GEOMETRY make_geometry(const SPS& sps) {
     g.CtbLog2SizeY = sps.CtbLog2SizeY;
     g.CtbSizeY = 1 << sps.CtbLog2SizeY;
     g.MinCbLog2SizeY = sps.MinCbLog2SizeY;
-    g.Log2MinTrafoSize = sps.MinTbLog2SizeY;
     g.PicWidthInCtbsY = sps.PicWidthInCtbsY;
     g.PicHeightInCtbsY = sps.PicHeightInCtbsY;
     g.PicSizeInCtbsY = sps.PicWidthInCtbsY * sps.PicHeightInCtbsY;
     g.grid_stride = sps.PicWidthInCtbsY << (sps.CtbLog2SizeY - 2);
     g.grid_rows = sps.PicHeightInCtbsY << (sps.CtbLog2SizeY - 2);
+    g.col_grid_stride = (g.grid_stride + 3) / 4;
     g.QpBdOffsetY = 6 * (sps.BitDepthY - 8);
     g.QpBdOffsetC = 6 * (sps.BitDepthC - 8);
     return g;
@@ -57,13 +57,6 @@ void clear_picture_records(FRAME_CONTEXT* frame) {
     const PICTURE_GEOMETRY& g = frame->geometry;
     std::fill_n(frame->sao_params.data(), g.PicSizeInCtbsY, SAO_PARAM{});
     std::fill_n(frame->deblock_params.data(), g.PicSizeInCtbsY, DEBLOCK_PARAM{});
-    // CTU columns beyond the picture count as decoded.
-    const int stride = frame->ctu_decoded_stride;
-    std::memset(frame->ctu_decoded_flags.data(), 0, static_cast<size_t>(stride * g.PicHeightInCtbsY));
-    if (g.PicWidthInCtbsY & 7)
-        for (int y = 0; y < g.PicHeightInCtbsY; ++y)
-            frame->ctu_decoded_flags[(y + 1) * stride - 1] =
-                static_cast<uint8_t>(0xFF << (g.PicWidthInCtbsY & 7));
 }
 
 }  // namespace
@@ -76,7 +69,6 @@ int hevrix_frame_context_init(FRAME_CONTEXT* frame) {
 
     frame->geometry = {};
     const size_t ctbs = static_cast<size_t>(geometry.PicSizeInCtbsY);
-    const int stride = (geometry.PicWidthInCtbsY + 7) / 8;
     if (!frame->pred_info_grid.reserve(static_cast<size_t>(geometry.grid_stride) * geometry.grid_rows,
                                        "FRAME_CONTEXT_INFO_BUF"))
         return hevrix_fail(frame->log, "qx_malloc info table failed\n");
@@ -84,10 +76,6 @@ int hevrix_frame_context_init(FRAME_CONTEXT* frame) {
         return hevrix_fail(frame->log, "qx_malloc sao params failed\n");
     if (!frame->deblock_params.reserve(ctbs, "DEBLOCK_PARAM"))
         return hevrix_fail(frame->log, "qx_malloc deblock params failed\n");
-    if (!frame->ctu_decoded_flags.reserve(static_cast<size_t>(stride * geometry.PicHeightInCtbsY),
-                                          "CTU_DECODED_FLAG_BUFFER"))
-        return hevrix_fail(frame->log, "qx_malloc ctb decoded flag buffer failed\n");
-    frame->ctu_decoded_stride = stride;
     frame->layout = make_layout(geometry);
     frame->geometry = geometry;
     return 0;
@@ -148,8 +136,6 @@ int hevrix_local_context_init(FRAME_CONTEXT* frame, HEVRIX_CONTEXT* context) {
     context->pred_info_grid = frame->pred_info_grid.data();
     context->sao_params = frame->sao_params.data();
     context->deblock_params = frame->deblock_params.data();
-    context->ctu_decoded_flags = frame->ctu_decoded_flags.data();
-    context->ctu_decoded_stride = frame->ctu_decoded_stride;
     if (ctx_info_buffer_init(context))
         return hevrix_fail(frame->log, "hevrix_local_context_init() failed!\n");
 

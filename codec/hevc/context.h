@@ -168,8 +168,6 @@ struct alignas(64) HEVRIX_CONTEXT : PICTURE_GEOMETRY {
     PRED_INFO_UNIT* pred_info_grid;  // grid_stride units per row
     SAO_PARAM* sao_params;
     DEBLOCK_PARAM* deblock_params;
-    uint8_t* ctu_decoded_flags;
-    int ctu_decoded_stride;
     int final_rows;  // luma rows that other pictures may read
 
     // The current CTU.

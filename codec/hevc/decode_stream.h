@@ -13,7 +13,7 @@ struct DECODE_OPTIONS {
     int wpp_threads = 0;
     bool async = false;  // through Hevrix_dec_send_packet and Hevrix_dec_receive_frame
     bool simd = true;
-    int log_level = 1;
+    int log_level = HEVRIX_LOG_ERROR;
     HEVRIX_LOG_CALLBACK log_callback = nullptr;
 };
 

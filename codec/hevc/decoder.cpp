@@ -4,6 +4,7 @@
 #include <array>
 #include <exception>
 #include <mutex>
+#include <system_error>
 #include <vector>
 
 #include "codec/hevc/dsp/dsp.h"
@@ -12,10 +13,15 @@
 #include "codec/hevc/stream.h"
 
 struct DEC_CONTEXT {
+    static constexpr size_t kMostReady = 5, kMostHeld = 30;
+    static constexpr int kNoPriority = 0x7fff;
+
+    explicit DEC_CONTEXT(const INTERFACE_HEVRIX_PARAM& settings);  // throws when memory or threads are short
+
     HEVRIX_LOG_CONTEXT log;
-    INTERFACE_HEVRIX_PARAM param;
+    const INTERFACE_HEVRIX_PARAM param;
     enum { CREATED, DATA, RESYNC, RESET, DRAINING } state = CREATED;
-    int thread_priority = 0x7fff;
+    int thread_priority = kNoPriority;
 
     STREAM_CONTEXT stream;
     // Access units pass through the ring in order: submitted, decoded in parallel, collected.
@@ -24,15 +30,25 @@ struct DEC_CONTEXT {
 
     PICTURE_REF shown;  // by Hevrix_dec_decode, until the next call
 
-    std::mutex lock;                   // guards the members below
-    std::array<PICTURE_REF, 5> ready;  // a ring: sent and decoded, not received yet
+    std::mutex lock;                            // guards the members below
+    std::array<PICTURE_REF, kMostReady> ready;  // a ring: sent and decoded, not received yet
     size_t first_ready = 0, num_ready = 0;
     std::vector<PICTURE_REF> held;  // received, not returned yet
 };
 
+DEC_CONTEXT::DEC_CONTEXT(const INTERFACE_HEVRIX_PARAM& settings) : param(settings) {
+    log.level = param.log_level;
+    stream.log = &log;
+    stream.dpb.output_method = param.output_method;
+    held.reserve(kMostHeld + kMostReady);
+    for (int i = 0; i < std::max(param.frame_threads, 1); ++i)
+        frames.push_back(std::make_unique<FRAME_THREAD>(&log, param.frame_parallel != 0,
+                                                        param.frame_statistics != 0, param.wpp_threads));
+}
+
 namespace {
 
-constexpr size_t kMostHeld = 30;
+int clamped_log_level(int level) { return std::clamp<int>(level, HEVRIX_LOG_SILENT, HEVRIX_LOG_ALL); }
 
 // Pictures that the callers of destroyed decoders still hold, and may return while the process exits.
 std::mutex orphans_lock;
@@ -57,7 +73,7 @@ INTERFACE_HEVRIX_PARAM normalised(INTERFACE_HEVRIX_PARAM param) {
     normalise(&param.frame_parallel, &param.frame_threads);
     normalise(&param.wpp_enable, &param.wpp_threads);
     if (param.frame_statistics) param.wpp_enable = param.wpp_threads = 0;
-    param.log_level = std::clamp(param.log_level, 0, 5);
+    param.log_level = clamped_log_level(param.log_level);
     return param;
 }
 
@@ -90,8 +106,8 @@ int qx_hevrix_decode_frame(DEC_CONTEXT* decoder, const ACCESS_UNIT& unit, FRAME_
 }
 
 // Failures show late when pictures are decoded in parallel: by then a new sequence may have begun, unharmed.
-void resync_after_failure(DEC_CONTEXT* decoder, int seq_id) {
-    if (decoder->param.error_resync && seq_id == decoder->stream.seq_id &&
+void resync_after_failure(DEC_CONTEXT* decoder, const FRAME_THREAD& thread) {
+    if (decoder->param.error_resync && thread.seq_id == decoder->stream.seq_id &&
         decoder->state == DEC_CONTEXT::DATA)
         decoder->state = DEC_CONTEXT::RESYNC;
 }
@@ -102,7 +118,8 @@ int collect(DEC_CONTEXT* decoder, PICTURE_REF* output) {
     *output = std::move(thread->output);
     decoder->collect = (decoder->collect + 1) % decoder->frames.size();
     --decoder->in_flight;
-    if (thread->result) resync_after_failure(decoder, thread->seq_id);
+    // Not only once a failed picture is due: those that predict from it may be due earlier.
+    if (thread->result || thread->picture_failed) resync_after_failure(decoder, *thread);
     return thread->result;
 }
 
@@ -128,10 +145,14 @@ int hevrix_thread_decode_frame(DEC_CONTEXT* decoder, const ACCESS_UNIT& unit, PI
 // Takes the picture away when some of its samples are missing or wrong.
 bool discard_if_failed(DEC_CONTEXT* decoder, PICTURE_REF* output) {
     if (!*output || !(*output)->failed) return false;
-    hevrix_log("hevrix_dec", HEVRIX_LOG_ERROR, &decoder->log,
-               "%s():%d decoded frame(POC:%d) is not complete\n", "Hevrix_dec_decode_inner", 489,
-               (*output)->poc);
-    resync_after_failure(decoder, (*output)->seq_id);
+    static constexpr char kFormat[] = "%s():%d decoded frame(POC:%d) is not complete\n";
+    const int poc = (*output)->poc;
+    if (decoder->param.frame_parallel)
+        hevrix_log("hevrix_thread", HEVRIX_LOG_ERROR, &decoder->log, kFormat, "hevrix_thread_decode_frame",
+                   729, poc);
+    else
+        hevrix_log("hevrix_dec", HEVRIX_LOG_ERROR, &decoder->log, kFormat, "Hevrix_dec_decode_inner", 489,
+                   poc);
     output->reset();
     return true;
 }
@@ -146,10 +167,7 @@ int drain(DEC_CONTEXT* decoder, PICTURE_REF* output) {
 }
 
 // The step behind every entry point: a packet in, at most one picture out. Result 1 comes without a picture.
-int Hevrix_dec_decode_inner(DEC_CONTEXT* decoder, const INTERFACE_HEVRIX_QXPACKET* packet,
-                            PICTURE_REF* output) {
-    const ACCESS_UNIT unit = {packet->data, packet->size,       packet->drop_frame, packet->drop_rate,
-                              packet->pts,  packet->timestamp2, packet->timestamp3};
+int Hevrix_dec_decode_inner(DEC_CONTEXT* decoder, const ACCESS_UNIT& unit, PICTURE_REF* output) {
     int result;
     if (unit.data && unit.size != 0) {
         if (decoder->state == DEC_CONTEXT::RESYNC) {
@@ -167,21 +185,6 @@ int Hevrix_dec_decode_inner(DEC_CONTEXT* decoder, const INTERFACE_HEVRIX_QXPACKE
     return *output ? HEVRIX_OK : result;
 }
 
-void fill_statistics(const DPB_PICTURE& picture) {
-    PICTURE_STATISTICS* statistics = picture.statistics;
-    statistics->poc = picture.poc;
-    statistics->coded_width = picture.geometry.pic_width;
-    statistics->coded_height = picture.geometry.pic_height;
-    statistics->width = picture.output.width;
-    statistics->height = picture.output.height;
-    statistics->left_crop = picture.output.left;
-    statistics->top_crop = picture.output.top;
-    const auto area =
-        static_cast<double>(static_cast<int64_t>(statistics->intra_area + statistics->inter_area));
-    if (area == 0) return;
-    for (double* value = &statistics->intra_area; value <= &statistics->amvp_area; ++value) *value /= area;
-}
-
 void fill_frame(const DEC_CONTEXT* decoder, DPB_PICTURE* picture, INTERFACE_QXFRAME* frame) {
     const PICTURE_OUTPUT_INFO& out = picture->output;
     const PICTURE_GEOMETRY& geometry = picture->geometry;
@@ -192,7 +195,8 @@ void fill_frame(const DEC_CONTEXT* decoder, DPB_PICTURE* picture, INTERFACE_QXFR
     frame->timestamp2 = out.timestamp2;
     frame->packet_size = out.packet_size;
     for (int i = 0; i < 3; ++i) {
-        frame->plane_width[i] = out.width >> geometry.shift_x[i];
+        // Rounded up: the window of a 4:0:0 picture may have an odd width.
+        frame->plane_width[i] = (out.width + geometry.shift_x[i]) >> geometry.shift_x[i];
         frame->linesize[i] = picture->linesize[i];
         frame->plane[i] = picture->plane[i] + int64_t{out.top >> geometry.shift_y[i]} * picture->linesize[i] +
                           (out.left >> geometry.shift_x[i]) * geometry.bytes_per_sample;
@@ -210,7 +214,7 @@ void fill_frame(const DEC_CONTEXT* decoder, DPB_PICTURE* picture, INTERFACE_QXFR
     frame->slice_type = out.slice_type;
     frame->poc = picture->poc;
     frame->statistics = picture->statistics;
-    if (picture->statistics) fill_statistics(*picture);
+    if (picture->statistics) finish_statistics(*picture);
 }
 
 const SPS* first_sps(const DEC_CONTEXT* decoder) {
@@ -224,31 +228,30 @@ const SPS* first_sps(const DEC_CONTEXT* decoder) {
 
 DEC_CONTEXT* Hevrix_dec_create(const INTERFACE_HEVRIX_PARAM* param) {
     if (!param) return nullptr;
+    const INTERFACE_HEVRIX_PARAM settings = normalised(*param);
+    const HEVRIX_LOG_CONTEXT log = {.level = settings.log_level};
     try {
-        auto decoder = std::make_unique<DEC_CONTEXT>();
-        decoder->param = normalised(*param);
-        decoder->log.level = decoder->param.log_level;
-        decoder->stream.log = &decoder->log;
-        decoder->stream.stats_mode = decoder->param.frame_statistics != 0;
-        decoder->stream.dpb.output_method = decoder->param.output_method;
-        decoder->stream.frame_cache = std::make_shared<FRAME_CACHE>();
-        decoder->held.reserve(kMostHeld + 1);
+        auto decoder = std::make_unique<DEC_CONTEXT>(settings);
         hevrix_cpu_detect();
-        const int frames = decoder->param.frame_parallel ? decoder->param.frame_threads : 1;
-        for (int i = 0; i < frames; ++i)
-            decoder->frames.push_back(
-                std::make_unique<FRAME_THREAD>(&decoder->log, decoder->param.frame_parallel != 0,
-                                               decoder->stream.stats_mode, decoder->param.wpp_threads));
-
         char version[HEVRIX_VERSION_SIZE];
         Hevrix_dec_get_version(version);
-        hevrix_log("hevrix_dec", HEVRIX_LOG_INFO, &decoder->log,
-                   "Velmora hevrix Hevrix decoder (V%s) is created.\n\n", version);
+        hevrix_log("hevrix_dec", HEVRIX_LOG_INFO, &log, "Velmora hevrix Hevrix decoder (V%s) is created.\n\n",
+                   version);
         return decoder.release();
-    } catch (const std::exception& problem) {  // memory or threads are short
-        hevrix_log("hevrix_dec", HEVRIX_LOG_ERROR, nullptr, "%s\n", problem.what());
-        return nullptr;
+    } catch (const std::system_error&) {
+        hevrix_log("hevrix_thread", HEVRIX_LOG_ERROR, &log, "%s():%d, pthread creating failed\n",
+                   "hevrix_init_thread_pool", 226);
+        if (settings.frame_parallel) {
+            hevrix_log("hevrix_dec", HEVRIX_LOG_ERROR, &log, "%s():%d, hevrix fpp thread init failed!\n",
+                       "hevrix_thread_context_init", 162);
+            return nullptr;
+        }
+    } catch (const std::bad_alloc&) {
+        hevrix_log("hevrix_dec", HEVRIX_LOG_ERROR, &log, "qx_malloc HevrixFrameContext failed\n");
     }
+    hevrix_log("hevrix_dec", HEVRIX_LOG_ERROR, &log, "%s():%d, hevrix frame context init failed!\n",
+               "hevrix_thread_context_init", 153);
+    return nullptr;
 }
 
 void Hevrix_dec_destroy(DEC_CONTEXT* decoder) {
@@ -269,7 +272,7 @@ void Hevrix_dec_set_log_user_data(DEC_CONTEXT* decoder, void* user_data) {
 }
 
 void Hevrix_dec_set_log_level(DEC_CONTEXT* decoder, int level) {
-    if (decoder) decoder->log.level = std::clamp(level, 0, 5);
+    if (decoder) decoder->log.level = clamped_log_level(level);
 }
 
 int Hevrix_dec_get_log_level(const DEC_CONTEXT* decoder) { return decoder ? decoder->log.level.load() : 0; }
@@ -307,7 +310,7 @@ int Hevrix_dec_decode(DEC_CONTEXT* decoder, const INTERFACE_HEVRIX_QXPACKET* pac
     if (!decoder || !packet || !frame) return HEVRIX_FAILED;
     frame->got_frame = 0;
     decoder->shown.reset();
-    const int result = Hevrix_dec_decode_inner(decoder, packet, &decoder->shown);
+    const int result = Hevrix_dec_decode_inner(decoder, *packet, &decoder->shown);
     if (decoder->shown) fill_frame(decoder, decoder->shown.get(), frame);
     return result;
 }
@@ -316,11 +319,11 @@ int Hevrix_dec_send_packet(DEC_CONTEXT* decoder, const INTERFACE_HEVRIX_QXPACKET
     if (!decoder || !packet) return HEVRIX_FAILED;
     {
         std::lock_guard lock(decoder->lock);
-        if (decoder->num_ready == decoder->ready.size() || decoder->held.size() >= kMostHeld)
+        if (decoder->num_ready == DEC_CONTEXT::kMostReady || decoder->held.size() >= DEC_CONTEXT::kMostHeld)
             return HEVRIX_TRY_LATER;
     }
     PICTURE_REF picture;
-    const int result = Hevrix_dec_decode_inner(decoder, packet, &picture);
+    const int result = Hevrix_dec_decode_inner(decoder, *packet, &picture);
     if (picture) {
         std::lock_guard lock(decoder->lock);
         decoder->ready[(decoder->first_ready + decoder->num_ready++) % decoder->ready.size()] =
@@ -343,8 +346,7 @@ int Hevrix_dec_receive_frame(DEC_CONTEXT* decoder, INTERFACE_QXFRAME* frame) {
     }
     if (!picture) {
         if (decoder->state != DEC_CONTEXT::DRAINING) return HEVRIX_TRY_LATER;
-        const INTERFACE_HEVRIX_QXPACKET nothing = {};
-        if (Hevrix_dec_decode_inner(decoder, &nothing, &picture)) return HEVRIX_FAILED;
+        if (Hevrix_dec_decode_inner(decoder, {}, &picture)) return HEVRIX_FAILED;
         if (!picture) return HEVRIX_END_OF_STREAM;
     }
     fill_frame(decoder, picture.get(), frame);
@@ -355,12 +357,12 @@ int Hevrix_dec_receive_frame(DEC_CONTEXT* decoder, INTERFACE_QXFRAME* frame) {
 
 int Hevrix_dec_return_frame(DEC_CONTEXT* decoder, INTERFACE_QXFRAME* frame) {
     if (!frame || !frame->handle) return HEVRIX_FAILED;
-    {
-        std::lock_guard lock(decoder ? decoder->lock : orphans_lock);
-        if (!take_out(decoder ? &decoder->held : &orphans(), frame->handle) && decoder)
-            hevrix_log("hevrix_dec", HEVRIX_LOG_WARNING, &decoder->log,
-                       "Not found in hold_by_outside list, maybe return wrong frame\n");
-    }
+    std::unique_lock lock(decoder ? decoder->lock : orphans_lock);
+    const bool was_held = take_out(decoder ? &decoder->held : &orphans(), frame->handle);
+    lock.unlock();
+    if (decoder && !was_held)
+        hevrix_log("hevrix_dec", HEVRIX_LOG_WARNING, &decoder->log,
+                   "Not found in hold_by_outside list, maybe return wrong frame\n");
     std::fill_n(frame->plane, 3, nullptr);
     frame->handle = nullptr;
     frame->got_frame = 0;

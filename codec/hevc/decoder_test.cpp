@@ -2,13 +2,15 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <climits>
+#include <cstdarg>
 #include <fstream>
 #include <iterator>
 #include <memory>
 #include <string>
 #include <vector>
 
-#include "codec/hevc/hevrix.h"
+#include "codec/hevc/decode_stream.h"
 
 namespace {
 
@@ -35,12 +37,14 @@ struct DESTROY {
 };
 using DECODER = std::unique_ptr<DEC_CONTEXT, DESTROY>;
 
-DECODER create(int frame_threads, int error_resync = 0) {
-    INTERFACE_HEVRIX_PARAM param;
-    Hevrix_dec_param_set_frame_threads(&param, frame_threads);
-    param.error_resync = error_resync;
-    param.log_level = 0;
+DECODER create_silent(INTERFACE_HEVRIX_PARAM param) {
+    param.log_level = HEVRIX_LOG_SILENT;
     return DECODER(Hevrix_dec_create(&param));
+}
+
+DECODER create(int frame_threads, int error_resync = 0) {
+    return create_silent(
+        {.error_resync = error_resync, .frame_parallel = frame_threads > 1, .frame_threads = frame_threads});
 }
 
 INTERFACE_HEVRIX_QXPACKET packet_of(const BYTES& unit, int64_t pts = 0) {
@@ -49,20 +53,45 @@ INTERFACE_HEVRIX_QXPACKET packet_of(const BYTES& unit, int64_t pts = 0) {
     return packet;
 }
 
-// Decodes and drains; the time stamps of the pictures in output order.
-std::vector<int64_t> decode_all(DEC_CONTEXT* decoder, const std::vector<BYTES>& units, int drop_frame = 0) {
-    std::vector<int64_t> stamps;
+// Decodes and drains. A packet's time stamp is its index; its wishes for dropping are those of the model.
+void for_each_picture(DEC_CONTEXT* decoder, const std::vector<BYTES>& units,
+                      const INTERFACE_HEVRIX_QXPACKET& model,
+                      const std::function<void(const INTERFACE_QXFRAME&)>& on_frame) {
     INTERFACE_QXFRAME frame = {};
-    for (size_t i = 0; i < units.size(); ++i) {
-        INTERFACE_HEVRIX_QXPACKET packet = packet_of(units[i], int64_t(i));
-        packet.drop_frame = drop_frame;
+    for (int64_t i = 0; i < std::ssize(units); ++i) {
+        INTERFACE_HEVRIX_QXPACKET packet = model;
+        Hevrix_dec_packet_fill(&packet, units[i].data(), int(units[i].size()), model.drop_frame,
+                               model.drop_rate, i, -i);
         Hevrix_dec_decode(decoder, &packet, &frame);
-        if (frame.got_frame) stamps.push_back(frame.pts);
+        if (frame.got_frame) on_frame(frame);
     }
     const INTERFACE_HEVRIX_QXPACKET nothing = {};
-    while (Hevrix_dec_decode(decoder, &nothing, &frame) == HEVRIX_OK && frame.got_frame)
-        stamps.push_back(frame.pts);
+    while (Hevrix_dec_decode(decoder, &nothing, &frame) == HEVRIX_OK && frame.got_frame) on_frame(frame);
+}
+
+// The time stamps of the pictures in output order.
+std::vector<int64_t> decode_all(DEC_CONTEXT* decoder, const std::vector<BYTES>& units,
+                                const INTERFACE_HEVRIX_QXPACKET& model = {}) {
+    std::vector<int64_t> stamps;
+    for_each_picture(decoder, units, model,
+                     [&](const INTERFACE_QXFRAME& frame) { stamps.push_back(frame.pts); });
     return stamps;
+}
+
+int decode(DEC_CONTEXT* decoder, const BYTES& unit, INTERFACE_QXFRAME* frame) {
+    const INTERFACE_HEVRIX_QXPACKET packet = packet_of(unit);
+    return Hevrix_dec_decode(decoder, &packet, frame);
+}
+
+// Its user data is the string that it appends to.
+int append_message(void* user_data, int level, const char* format, ...) {
+    char text[2048];
+    va_list arguments;
+    va_start(arguments, format);
+    vsnprintf(text, sizeof(text), format, arguments);
+    va_end(arguments);
+    *static_cast<std::string*>(user_data) += std::to_string(level) + " " + text;
+    return 0;
 }
 
 TEST(Decoder, SplitsStreamsIntoAccessUnits) {
@@ -95,6 +124,138 @@ TEST(Decoder, SplitsStreamsIntoAccessUnits) {
         EXPECT_EQ(Hevrix_get_next_access_unit(c.stream.data(), int(c.stream.size()), &length), c.offset);
         EXPECT_EQ(length, c.length);
     }
+}
+
+TEST(Decoder, SaysWhyItRefusesAPacket) {
+    const struct {
+        const char* name;
+        BYTES packet;
+        int size;
+        const char* message;  // the first one; null: the packet is accepted
+    } cases[] = {
+        {"a negative size",
+         {0, 0, 1},
+         INT_MIN,
+         "1 hevrix [error]: extract_nal_from_nals():7863, Invalid input bs len(-2147483648)\n\n"},
+        {"only zeros", {0, 0, 0, 0}, 4, "1 hevrix [error]: extract_nal_from_nals():7870, search_pos(2)"},
+        {"the forbidden bit",
+         {0, 0, 1, 0xC6, 1, 0x50},
+         6,
+         "1 hevrix [error]: qx_hevrix_decode_frame():8615, NAL Fbit wrong"},
+        {"another layer",
+         {0, 0, 1, 0x02, 9, 0x80},
+         6,
+         "2 hevrix [warning]: qx_hevrix_decode_frame():8620, No NAL which nuh_layer is 0"},
+        {"a slice before its parameter sets", {0, 0, 1, 0x02, 1, 0xC0}, 6, "1 hevrix [error]: no pps"},
+        {"the same without a start code", {0, 1, 0xC0, 0x80}, 4, "1 hevrix [error]: no pps"},
+        {"a message that activates set 16",
+         {0, 0, 1, 0x4E, 1, 129, 2, 0x02, 0x11, 0x80},
+         10,
+         "1 hevrix [error]: invalid active_sps_id"},
+        {"a message that activates set 15", {0, 0, 1, 0x4E, 1, 129, 2, 0x02, 0x10, 0x80}, 10, nullptr},
+        {"only a delimiter", {0, 0, 1, 0x46, 1, 0x50}, 6, nullptr},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        std::string messages;
+        const DECODER decoder = create(1);
+        Hevrix_dec_set_log_user_data(decoder.get(), &messages);
+        Hevrix_dec_set_log_callback(decoder.get(), append_message);
+        Hevrix_dec_set_log_level(decoder.get(), HEVRIX_LOG_WARNING);
+        INTERFACE_HEVRIX_QXPACKET packet = packet_of(c.packet);
+        packet.size = c.size;
+        INTERFACE_QXFRAME frame = {};
+        EXPECT_EQ(Hevrix_dec_decode(decoder.get(), &packet, &frame), c.message ? HEVRIX_FAILED : HEVRIX_OK);
+        EXPECT_FALSE(frame.got_frame);
+        EXPECT_TRUE(c.message ? messages.starts_with(c.message) : messages.empty()) << messages;
+    }
+}
+
+TEST(Decoder, MakesTheBestOfOddThreadCounts) {
+    const std::vector<BYTES> units = read_access_units("t04_wavefront");
+    const INTERFACE_HEVRIX_PARAM params[] = {
+        {.frame_parallel = 1, .frame_threads = 0},
+        {.frame_parallel = 1, .frame_threads = -3},
+        {.wpp_enable = 1, .wpp_threads = 0, .frame_parallel = 0},
+        {.wpp_enable = 1, .wpp_threads = -1, .frame_threads = 2},
+    };
+    for (const INTERFACE_HEVRIX_PARAM& param : params)
+        EXPECT_EQ(decode_all(create_silent(param).get(), units).size(), units.size()) << &param - params;
+}
+
+// Switching to another stream needs no flush: waiting pictures keep their own size and format.
+TEST(Decoder, DescribesEachPictureByItself) {
+    const struct {
+        const char* name;
+        int width, height, bit_depth, chroma_format_idc;
+    } streams[] = {
+        {"q04_cropped", 190, 106, 8, 1},
+        {"d02_default_10bit", 416, 240, 10, 1},
+        {"q06_mono", 208, 120, 8, 0},
+    };
+    std::vector<BYTES> units;
+    std::vector<int> stream_of;
+    for (const auto& stream : streams)
+        for (BYTES& unit : read_access_units(stream.name)) {
+            units.push_back(std::move(unit));
+            stream_of.push_back(int(&stream - streams));
+        }
+    size_t pictures = 0;
+    for_each_picture(create(4).get(), units, {}, [&](const INTERFACE_QXFRAME& frame) {
+        const auto& stream = streams[stream_of[pictures++]];
+        SCOPED_TRACE(stream.name);
+        EXPECT_EQ(frame.width, stream.width);
+        EXPECT_EQ(frame.height, stream.height);
+        EXPECT_EQ(frame.bit_depth, stream.bit_depth);
+        EXPECT_EQ(frame.chroma_format_idc, stream.chroma_format_idc);
+        EXPECT_EQ(frame.timestamp2, -frame.pts);
+        EXPECT_EQ(frame.packet_size, std::ssize(units[frame.pts]));
+        if (frame.chroma_format_idc != 0) return;
+        const uint8_t* last_row = frame.plane[2] + (frame.height - 1) / 2 * frame.linesize[2];
+        EXPECT_EQ(std::count(last_row, last_row + frame.plane_width[2], 128), (frame.width + 1) / 2);
+    });
+    EXPECT_EQ(pictures, units.size());
+}
+
+TEST(Decoder, OutputsAsEarlyAsItsMethodAllows) {
+    constexpr int kNone = -1;
+    // Order counts 0, 8, 4, 2, 1, 3, of which three may have to wait.
+    const std::vector<BYTES> units = read_access_units("b02_hier_b");
+    const struct {
+        int output_method;
+        std::vector<int> pocs;  // per packet
+    } cases[] = {
+        {0, {kNone, kNone, kNone, 0, 1, 2}},
+        {1, {0, kNone, kNone, kNone, 1, 2}},
+        {2, {0, 8, 4, 2, 1, 3}},
+    };
+    for (const auto& c : cases) {
+        const DECODER decoder = create_silent({.output_method = c.output_method, .frame_parallel = 0});
+        std::vector<int> pocs;
+        for (INTERFACE_QXFRAME frame = {}; pocs.size() < c.pocs.size();) {
+            EXPECT_EQ(decode(decoder.get(), units[pocs.size()], &frame), HEVRIX_OK);
+            pocs.push_back(frame.got_frame ? frame.poc : kNone);
+        }
+        EXPECT_EQ(pocs, c.pocs) << c.output_method;
+    }
+}
+
+TEST(Decoder, RefusesPacketsWhileFivePicturesWait) {
+    const std::vector<BYTES> units = read_access_units("d03_live");  // no reordering
+    const DECODER decoder = create(1);
+    const auto send = [&](int index) {
+        const INTERFACE_HEVRIX_QXPACKET packet = packet_of(units[index], index);
+        return Hevrix_dec_send_packet(decoder.get(), &packet);
+    };
+    for (int i = 0; i < 5; ++i) ASSERT_EQ(send(i), HEVRIX_OK);
+    EXPECT_EQ(send(5), HEVRIX_TRY_LATER);
+    INTERFACE_QXFRAME frame = {};
+    ASSERT_EQ(Hevrix_dec_receive_frame(decoder.get(), &frame), HEVRIX_OK);
+    Hevrix_dec_return_frame(decoder.get(), &frame);
+    EXPECT_EQ(send(5), HEVRIX_OK);
+
+    Hevrix_dec_flush(decoder.get(), 1);
+    EXPECT_EQ(Hevrix_dec_receive_frame(decoder.get(), &frame), HEVRIX_TRY_LATER);
 }
 
 TEST(Decoder, HoldsFramesUntilTheyAreReturned) {
@@ -194,6 +355,25 @@ TEST(Decoder, SkipsLeadingPicturesWhereItResumes) {
     }
 }
 
+TEST(Decoder, ShowsNothingThatPredictsFromADamagedPicture) {
+    std::vector<BYTES> units = read_access_units("b02_hier_b");
+    units.resize(9);
+    units[1].resize(units[1].size() / 2);  // the last one to be shown; the seven after it depend on it
+    EXPECT_EQ(decode_all(create(1, 1).get(), units), std::vector<int64_t>{0});
+}
+
+TEST(Decoder, SkipsLeadingPicturesAfterAResetInMidSequence) {
+    const std::vector<BYTES> units = read_access_units("b02_hier_b");
+    const DECODER decoder = create(1);
+    INTERFACE_QXFRAME frame = {};
+    ASSERT_EQ(decode(decoder.get(), units[0], &frame), HEVRIX_OK);
+    Hevrix_dec_flush(decoder.get(), 1);
+    constexpr size_t kRandomAccess = 9;
+    for (size_t i = kRandomAccess - 2; i < units.size(); ++i)
+        EXPECT_EQ(decode(decoder.get(), units[i], &frame), i < kRandomAccess ? HEVRIX_FAILED : HEVRIX_OK)
+            << i;
+}
+
 TEST(Decoder, DrainsPastFailedPictures) {
     std::vector<BYTES> units = read_access_units("b02_hier_b");
     BYTES& damaged = units[units.size() - 4];
@@ -204,12 +384,54 @@ TEST(Decoder, DrainsPastFailedPictures) {
 
 TEST(Decoder, DropsOnlyPicturesThatNoOtherNeeds) {
     const std::vector<BYTES> units = read_access_units("b02_hier_b");
-    const DECODER decoder = create(1);
-    const size_t all = decode_all(decoder.get(), units).size();
-    Hevrix_dec_flush(decoder.get(), 1);
-    const size_t kept = decode_all(decoder.get(), units, 1).size();
-    EXPECT_EQ(all, 33u);
-    EXPECT_EQ(kept, 17u);
+    const struct {
+        int drop_frame;
+        float drop_rate;
+        size_t kept;
+    } cases[] = {{0, 0, 33}, {1, 0, 17}, {0, 1, 17}, {0, 0.25, 25}};
+    for (const auto& c : cases) {
+        INTERFACE_HEVRIX_QXPACKET model = {};
+        model.drop_frame = c.drop_frame;
+        model.drop_rate = c.drop_rate;
+        EXPECT_EQ(decode_all(create(1).get(), units, model).size(), c.kept)
+            << c.drop_frame << " " << c.drop_rate;
+    }
+}
+
+TEST(Decoder, TakesShortcutsOnlyInPicturesThatNoOtherNeeds) {
+    const std::vector<BYTES> units = read_access_units("b02_hier_b");  // those of odd order counts
+    const auto decode_with = [&](int shortcuts) {
+        INTERFACE_HEVRIX_QXPACKET model = {};
+        model.timestamp3 = shortcuts;
+        std::vector<std::string> pictures;
+        for_each_picture(create(1).get(), units, model, [&](const INTERFACE_QXFRAME& frame) {
+            pack_planes(frame, &pictures.emplace_back());
+        });
+        return pictures;
+    };
+    const std::vector<std::string> exact = decode_with(0);
+    const struct {
+        int shortcuts;
+        bool changes_luma;
+    } cases[] = {
+        {HEVRIX_SKIP_LUMA_INTERPOLATION, true},
+        {HEVRIX_SKIP_LUMA_DEBLOCKING, true},
+        {HEVRIX_SKIP_CHROMA_INTERPOLATION | HEVRIX_SKIP_CHROMA_DEBLOCKING | HEVRIX_SKIP_CHROMA_SAO, false},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.shortcuts);
+        const std::vector<std::string> quick = decode_with(c.shortcuts);
+        ASSERT_EQ(quick.size(), exact.size());
+        bool luma_changed = false, chroma_changed = false;
+        for (size_t poc = 0; poc < exact.size(); ++poc) {
+            EXPECT_TRUE(poc % 2 == 1 || quick[poc] == exact[poc]) << poc;
+            const size_t luma_size = exact[poc].size() * 2 / 3;
+            luma_changed |= quick[poc].substr(0, luma_size) != exact[poc].substr(0, luma_size);
+            chroma_changed |= quick[poc].substr(luma_size) != exact[poc].substr(luma_size);
+        }
+        EXPECT_EQ(luma_changed, c.changes_luma);
+        EXPECT_EQ(chroma_changed, !c.changes_luma);
+    }
 }
 
 TEST(Decoder, KeepsAPictureWhenTheNextOneLosesItsFirstSlice) {
@@ -242,39 +464,23 @@ TEST(Decoder, DiscardsOnlyWhatABufferWouldStillHold) {
 }
 
 TEST(Decoder, GathersStatisticsInPlaceOfPictures) {
-    INTERFACE_HEVRIX_PARAM param;
-    param.frame_threads = 3;
-    param.frame_statistics = 1;
-    param.log_level = 0;
-    const DECODER decoder(Hevrix_dec_create(&param));
-    const std::vector<BYTES> units = read_access_units("b02_hier_b");
-    INTERFACE_QXFRAME frame = {};
+    const DECODER decoder = create_silent({.frame_threads = 3, .frame_statistics = 1});
     int pictures = 0;
-    const auto check = [&] {
-        if (!frame.got_frame) return;
+    for_each_picture(decoder.get(), read_access_units("b02_hier_b"), {}, [&](const INTERFACE_QXFRAME& frame) {
         ++pictures;
         SCOPED_TRACE(frame.poc);
         const PICTURE_STATISTICS* s = frame.statistics;
         ASSERT_TRUE(s);
         EXPECT_EQ(s->poc, frame.poc);
         EXPECT_EQ(s->width, 416);
+        EXPECT_EQ(s->is_low_delay, frame.poc % 16 == 8);  // between the intra pictures
         EXPECT_NEAR(s->intra_area + s->inter_area, 1, 1e-3);
         EXPECT_EQ(s->inter_area == 0, frame.slice_type == 2);
         EXPECT_EQ(s->cu_bits, s->intra_cu_bits + s->inter_cu_bits + s->skip_cu_bits);
         // Nearly all of a packet is coding units; parameter sets and filter parameters are the rest.
         EXPECT_GT(s->cu_bits, 0);
         EXPECT_LT(s->cu_bits, frame.packet_size * 8);
-    };
-    for (const BYTES& unit : units) {
-        const INTERFACE_HEVRIX_QXPACKET packet = packet_of(unit);
-        EXPECT_EQ(Hevrix_dec_decode(decoder.get(), &packet, &frame), HEVRIX_OK);
-        check();
-    }
-    const INTERFACE_HEVRIX_QXPACKET nothing = {};
-    do {
-        EXPECT_EQ(Hevrix_dec_decode(decoder.get(), &nothing, &frame), HEVRIX_OK);
-        check();
-    } while (frame.got_frame);
+    });
     EXPECT_EQ(pictures, 33);
 }
 

@@ -51,23 +51,19 @@ struct FRAME_CONTEXT {
     QX_ARRAY<PRED_INFO_UNIT> pred_info_grid;
     QX_ARRAY<SAO_PARAM> sao_params;          // per CTU
     QX_ARRAY<DEBLOCK_PARAM> deblock_params;  // per CTU
-    QX_ARRAY<uint8_t> ctu_decoded_flags;     // one bit per CTU
-    int ctu_decoded_stride;                  // bytes per CTU row
 
     std::unique_ptr<HEVRIX_CONTEXT> context;  // decodes the slices
 
     // Wavefront decoding, when it is on: the threads, and contexts for all CTU rows but the first.
     std::unique_ptr<ROW_POOL> row_pool;
     std::vector<std::unique_ptr<HEVRIX_CONTEXT>> row_contexts;
-
-    uint8_t completion_mark;  // 255 once every CTU is decoded
 };
 
 // Prepares the buffers for the next picture, from the active parameter sets. 0, or 1 after logging why.
 int hevrix_frame_context_init(FRAME_CONTEXT* frame);
 
-// Decodes the slices of the frame's picture. 0, or 1 after logging why; the caller publishes the remaining
-// progress.
+// Decodes the slices of the frame's picture. 0, or 1 when one is damaged, which is logged, or missing. The
+// caller publishes the remaining progress.
 int hevrix_decode_frame_data(FRAME_CONTEXT* frame);
 
 // Whether the CTU rows of the picture can be decoded in parallel, and the function that does so.

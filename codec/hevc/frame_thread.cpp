@@ -27,6 +27,7 @@ FRAME_THREAD::~FRAME_THREAD() {
 }
 
 void FRAME_THREAD::start() {
+    picture_failed = false;
     if (!frame.picture) {
         frame.rps = {};
         return;
@@ -67,13 +68,13 @@ void FRAME_THREAD::run() {
 }
 
 void FRAME_THREAD::decode() {
-    int result = 1;
+    picture_failed = true;
     try {
-        result = hevrix_decode_frame_data(&frame);
+        picture_failed = hevrix_decode_frame_data(&frame) != 0;
     } catch (const std::exception& problem) {  // memory is short
         hevrix_fail(frame.log, "%s\n", problem.what());
     }
-    frame.picture->failed = result || frame.completion_mark != 255;
+    frame.picture->failed = picture_failed;
     // Whatever happened, nobody may wait for this picture any longer.
     progress_finish(frame.picture.get());
     frame.picture.reset();

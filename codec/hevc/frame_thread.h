@@ -13,10 +13,11 @@ public:
     FRAME_THREAD(const HEVRIX_LOG_CONTEXT* log, bool threaded, bool stats_mode, int wpp_threads);
     ~FRAME_THREAD();  // after the picture in hand
 
-    FRAME_CONTEXT frame;  // the caller's while no picture is in hand
-    PICTURE_REF output;   // due for output once this picture and those before it are decoded
-    int result = 0;       // of the access unit's headers
-    int seq_id = 0;       // the sequence that it belongs to
+    FRAME_CONTEXT frame;          // the caller's while no picture is in hand
+    PICTURE_REF output;           // due for output once this picture and those before it are decoded
+    int result = 0;               // of the access unit's headers
+    bool picture_failed = false;  // in its slice data
+    int seq_id = 0;               // the sequence that it belongs to
 
     void start();  // decodes frame.picture, if there is one
     bool busy();

@@ -14,6 +14,7 @@
 
 #include <cstdint>
 
+#include "codec/hevc/decode_flags.h"
 #include "codec/hevc/log.h"
 #include "codec/hevc/statistics.h"
 
@@ -31,8 +32,8 @@ struct INTERFACE_HEVRIX_PARAM {
     int32_t reserved = 0;
     int32_t output_method = 0;  // 1: output a picture early where it directly follows the one before
     int32_t error_resync = 0;   // 1: after a failure, drop packets until decoding can begin anew
-    int32_t log_level = 5;      // 0 silent, 1 errors, 2 warnings, 3 information, 4 and 5 everything
-    int32_t wpp_enable = 0;     // decode the CTU rows of wavefront pictures in parallel
+    int32_t log_level = HEVRIX_LOG_ALL;
+    int32_t wpp_enable = 0;  // decode the CTU rows of wavefront pictures in parallel
     int32_t reserved2 = 0;
     int32_t wpp_threads = 4;     // per picture
     int32_t frame_parallel = 1;  // decode several pictures at once
@@ -47,7 +48,7 @@ struct INTERFACE_HEVRIX_QXPACKET {
     int32_t drop_frame;       // above 0: skip the access unit if no other needs it
     float drop_rate;          // the share of such access units to skip in the long run
     int64_t pts, timestamp2;  // come back with the picture
-    int64_t timestamp3;       // its low byte is decode_flags of a picture that no other refers to (picture.h)
+    int64_t timestamp3;       // HEVRIX_SKIP_... for a picture that no other refers to
 };
 using WRAPPER_QXPACKET = INTERFACE_HEVRIX_QXPACKET;
 
@@ -96,7 +97,11 @@ void Hevrix_dec_config_frame_parallel(INTERFACE_HEVRIX_PARAM* param, int enable,
 void Hevrix_dec_config_target_layer(INTERFACE_HEVRIX_PARAM* param, int layer_id);
 void Hevrix_dec_config_frame_statistics(INTERFACE_HEVRIX_PARAM* param, int value);
 
-// The accessors from here to the decoder take no null.
+void Hevrix_dec_packet_fill(INTERFACE_HEVRIX_QXPACKET* packet, const uint8_t* data, int size, int drop_frame,
+                            float drop_rate, int64_t pts, int64_t timestamp2);
+void Hevrix_dec_packet_set_timestamp3(INTERFACE_HEVRIX_QXPACKET* packet, int64_t value);
+
+// The accessors from here on take no null, until it says otherwise.
 
 // 1 and less decodes on the caller's thread.
 void Hevrix_dec_param_set_frame_threads(INTERFACE_HEVRIX_PARAM* param, int threads);
@@ -110,9 +115,6 @@ int Hevrix_dec_param_get_log_level(const INTERFACE_HEVRIX_PARAM* param);
 void Hevrix_dec_param_set_reserved(INTERFACE_HEVRIX_PARAM* param, int value);
 int Hevrix_dec_param_get_reserved(const INTERFACE_HEVRIX_PARAM* param);
 
-void Hevrix_dec_packet_fill(INTERFACE_HEVRIX_QXPACKET* packet, const uint8_t* data, int size, int drop_frame,
-                            float drop_rate, int64_t pts, int64_t timestamp2);
-void Hevrix_dec_packet_set_timestamp3(INTERFACE_HEVRIX_QXPACKET* packet, int64_t value);
 void Hevrix_dec_packet_set_size(INTERFACE_HEVRIX_QXPACKET* packet, int size);
 int Hevrix_dec_packet_get_size(const INTERFACE_HEVRIX_QXPACKET* packet);
 void Hevrix_dec_packet_set_data(INTERFACE_HEVRIX_QXPACKET* packet, const uint8_t* data);

@@ -6,7 +6,7 @@
 #include <memory>
 #include <vector>
 
-#include "codec/hevc/context.h"
+#include "codec/hevc/ctu.h"
 #include "codec/hevc/dsp/deblock.h"
 #include "codec/hevc/dsp/kernel_test.h"
 
@@ -22,7 +22,7 @@ public:
         c.bit_depth = input.pick({8, 10});
         c.bytes_per_sample = c.bit_depth > 8 ? 2 : 1;
         c.chroma_format_idc = 1;
-        c.CtbLog2SizeY = input.between(4, 6);
+        c.CtbLog2SizeY = input.between(3, 6);
         c.CtbSizeY = 1 << c.CtbLog2SizeY;
         c.pic_width = 8 * input.between(1, 25);
         c.pic_height = 8 * input.between(1, 25);
@@ -36,6 +36,7 @@ public:
         mPps.pps_cb_qp_offset = input.between(-12, 12);
         mPps.pps_cr_qp_offset = input.between(-12, 12);
         mPps.transquant_bypass_enabled_flag = input.between(0, 3) == 0;
+        mSps.sample_adaptive_offset_enabled_flag = 1;
         c.sps = &mSps;
         c.pps = &mPps;
         c.cur_pic = &mPicture;
@@ -222,9 +223,21 @@ void expectEqual(const RandomPicture& picture, const Planes& expected, const Pla
                     << c.pic_height << ", CTB size " << c.CtbSizeY << ", " << c.bit_depth << " bits";
 }
 
+// Chroma edges lie 8 chroma samples apart, however small the CTUs are.
+void expectChromaOnlyOnItsGrid(const RandomPicture& picture, const KernelPlane& deblocked) {
+    const auto isAtEdge = [](int position) { return (position + 1) % 8 < 2; };
+    for (int y = 0; y < picture.context->pic_height / 2; ++y)
+        for (int x = 0; x < picture.context->pic_width / 2; ++x) {
+            if (isAtEdge(x) || isAtEdge(y)) continue;
+            ASSERT_EQ(deblocked.sample(x + kMargin, y + kMargin),
+                      picture.samples[1].sample(x + kMargin, y + kMargin))
+                << x << ", " << y;
+        }
+}
+
 void testRandomPictures(bool simd) {
-    hevrix_cpu_sse42 = simd && __builtin_cpu_supports("sse4.2");
-    hevrix_cpu_avx2 = simd && __builtin_cpu_supports("avx2") && __builtin_cpu_supports("bmi2");
+    hevrix_cpu_detect();
+    if (!simd) hevrix_cpu_sse42 = hevrix_cpu_avx2 = 0;
     KernelInput input;
     SCOPED_TRACE(testing::Message() << "seed " << input.seed);
     for (int round = 0; round < 150 && !testing::Test::HasFatalFailure(); ++round) {
@@ -238,7 +251,9 @@ void testRandomPictures(bool simd) {
             for (int i = 0; i < width * height; ++i)
                 hevrix_deblock_ctu_horizontal(c, i % width * size, i / width * size, i);
         };
-        const Planes expected = picture.offset(picture.run(deblock));
+        const Planes deblocked = picture.run(deblock);
+        expectChromaOnlyOnItsGrid(picture, deblocked[1]);
+        const Planes expected = picture.offset(deblocked);
 
         const Planes byRows = picture.run([&] {
             deblock();
@@ -247,18 +262,12 @@ void testRandomPictures(bool simd) {
         expectEqual(picture, expected, byRows, "row by row");
 
         const Planes byCtus = picture.run([&] {
-            for (int y = 0; y < height; ++y)
-                for (int x = 0; x < width; ++x) {
-                    const int address = y * width + x;
-                    const bool last = x == width - 1;
-                    hevrix_deblock_row_vertical(c, x * size, y * size);
-                    hevrix_deblock_ctu_vertical(c, x * size, y * size, address);
-                    hevrix_deblock_row_horizontal(c, x * size, y * size);
-                    if (x > 0) hevrix_deblock_ctu_horizontal(c, (x - 1) * size, y * size, address - 1);
-                    if (last) hevrix_deblock_ctu_horizontal(c, x * size, y * size, address);
-                    for (int i = std::max(x - 2, 0); i <= (last ? x : x - 2); ++i)
-                        c->dsp_sao.sao_ctu(c, i * size, y * size);
-                }
+            for (int i = 0; i < width * height; ++i) {
+                c->ctb_x = i % width;
+                c->ctb_y = i / width;
+                c->ctb_addr_rs = i;
+                filter_ctu(c);
+            }
         });
         expectEqual(picture, expected, byCtus, "CTU by CTU");
     }

@@ -58,7 +58,8 @@ REFERENCE locate_reference(HEVRIX_CONTEXT* context, const DPB_PICTURE* picture, 
     const int plane_width = context->pic_width >> shift_x, plane_height = context->pic_height >> shift_y;
 
     REFERENCE reference = {};
-    if (!(context->cur_pic->decode_flags & (d.component ? 1 : 2))) {
+    const int shortcut = d.component ? HEVRIX_SKIP_CHROMA_INTERPOLATION : HEVRIX_SKIP_LUMA_INTERPOLATION;
+    if (!(context->cur_pic->decode_flags & shortcut)) {
         reference.fx = mv.x & ((4 << shift_x) - 1);
         reference.fy = mv.y & ((4 << shift_y) - 1);
     }

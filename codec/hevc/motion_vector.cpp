@@ -92,11 +92,6 @@ struct TARGET {
 // The collocated picture, once it is decoded as far as the block needs it; null after logging why not.
 DPB_PICTURE* collocated_picture(const HEVRIX_CONTEXT* context, const BLOCK& block, const char* caller) {
     const SLICE_HEADER& slice = *context->slice;
-    if (slice.collocated_ref_idx > 15) {
-        hevrix_log("hevrix_mv", HEVRIX_LOG_ERROR, context->log, "collocated_ref_idx: %d\n",
-                   slice.collocated_ref_idx);
-        return nullptr;
-    }
     const int list = slice.slice_type == SLICE_B && !slice.collocated_from_l0_flag;
     DPB_PICTURE* const picture = context->cur_pic->ref_list[list][slice.collocated_ref_idx];
     if (!picture) {
@@ -117,7 +112,7 @@ DPB_PICTURE* collocated_picture(const HEVRIX_CONTEXT* context, const BLOCK& bloc
 
 bool collocated_vector(const HEVRIX_CONTEXT* context, const DPB_PICTURE* picture, int x, int y,
                        const TARGET& target, MOTION_VECTOR* mv) {
-    const PRED_INFO_UNIT& unit = picture->col_info_grid[(y >> 4) * (context->grid_stride >> 2) + (x >> 4)];
+    const PRED_INFO_UNIT& unit = picture->col_info_grid[(y >> 4) * context->col_grid_stride + (x >> 4)];
     const uint32_t lists = unit.info & PRED_INFO_INTER;
     if (!lists) return false;
     int list = lists == PRED_INFO_PRED_L1;

@@ -38,11 +38,11 @@ bool allocate_statistics(DPB_PICTURE* picture, const PICTURE_GEOMETRY& geometry)
 }
 
 // A picture of its own buffers; null when memory is short.
-std::unique_ptr<DPB_PICTURE> allocate_picture(const PICTURE_GEOMETRY& geometry, const PICTURE_LAYOUT& layout,
-                                              bool with_statistics) {
+std::unique_ptr<DPB_PICTURE> allocate_picture(const HEVRIX_LOG_CONTEXT* log, const PICTURE_GEOMETRY& geometry,
+                                              const PICTURE_LAYOUT& layout, bool with_statistics) {
     const size_t ctbs = geometry.PicSizeInCtbsY;
-    const size_t grid_size = aligned(size_t((geometry.grid_stride + 3) / 4) * ((geometry.grid_rows + 3) / 4) *
-                                     sizeof(PRED_INFO_UNIT));
+    const size_t grid_size =
+        aligned(size_t(geometry.col_grid_stride) * ((geometry.grid_rows + 3) / 4) * sizeof(PRED_INFO_UNIT));
     const size_t poc_size = aligned(ctbs * sizeof(*DPB_PICTURE::ctb_ref_poc));
     std::unique_ptr<DPB_PICTURE> picture(new (std::nothrow) DPB_PICTURE());
     if (!picture) return nullptr;
@@ -53,8 +53,12 @@ std::unique_ptr<DPB_PICTURE> allocate_picture(const PICTURE_GEOMETRY& geometry, 
     picture->progress_columns = geometry.PicWidthInCtbsY;
     if (!picture->frame_buffer || !picture->info_buffer ||
         !picture->progress.allocate(2 * geometry.PicWidthInCtbsY) ||
-        (with_statistics && !allocate_statistics(picture.get(), geometry)))
+        (with_statistics && !allocate_statistics(picture.get(), geometry))) {
+        hevrix_log(
+            "hevrix_frame", HEVRIX_LOG_ERROR, log,
+            picture->frame_buffer ? "qx_malloc frame info buffer error\n" : "qx_malloc frame buffer error\n");
         return nullptr;
+    }
 
     uint8_t* info = picture->info_buffer.get();
     picture->col_info_grid = reinterpret_cast<PRED_INFO_UNIT*>(info);
@@ -83,17 +87,11 @@ std::unique_ptr<DPB_PICTURE> allocate_picture(const PICTURE_GEOMETRY& geometry, 
 
 }  // namespace
 
-void clear_statistics(PICTURE_STATISTICS* statistics, int slice_type) {
-    constexpr uint8_t kDirections[3] = {3, 1, 0};  // of B, P and I slices
-    memset(static_cast<void*>(statistics), 0, offsetof(PICTURE_STATISTICS, qp_grid));
-    memset(statistics->direction_grid, kDirections[slice_type], statistics->direction_count);
-}
-
-PICTURE_REF take_picture(FRAME_CACHE* cache, const PICTURE_GEOMETRY& geometry, const PICTURE_LAYOUT& layout,
-                         bool with_statistics) {
+PICTURE_REF take_picture(const HEVRIX_LOG_CONTEXT* log, FRAME_CACHE* cache, const PICTURE_GEOMETRY& geometry,
+                         const PICTURE_LAYOUT& layout, bool with_statistics) {
     PICTURE_REF picture = cache->take(
         [&](const DPB_PICTURE& spare) { return spare.geometry == geometry && spare.layout == layout; },
-        [&] { return allocate_picture(geometry, layout, with_statistics); });
+        [&] { return allocate_picture(log, geometry, layout, with_statistics); });
     if (!picture) return {};
     picture->progress.restart();
     picture->failed = false;

@@ -8,6 +8,7 @@
 #include "codec/common/memory.h"
 #include "codec/common/pool.h"
 #include "codec/common/progress.h"
+#include "codec/hevc/decode_flags.h"
 #include "codec/hevc/parameter_sets.h"
 #include "codec/hevc/statistics.h"
 
@@ -21,9 +22,10 @@ struct PICTURE_GEOMETRY {
     int pic_width, pic_height;   // luma samples
     int shift_x[3], shift_y[3];  // per plane: 0 for luma, 1 for the chroma planes of 4:2:0
     int CtbLog2SizeY, CtbSizeY;
-    int MinCbLog2SizeY, Log2MinTrafoSize;
+    int MinCbLog2SizeY;
     int PicWidthInCtbsY, PicHeightInCtbsY, PicSizeInCtbsY;
     int grid_stride, grid_rows;  // the prediction-info grid, in 4x4 units; covers whole CTBs
+    int col_grid_stride;         // the collocated grid, in 16x16 cells
     int QpBdOffsetY, QpBdOffsetC;
 
     bool operator==(const PICTURE_GEOMETRY&) const = default;
@@ -54,9 +56,7 @@ struct DPB_PICTURE : POOLED<DPB_PICTURE> {
     int linesize[3];    // bytes
     int poc;
     int seq_id;  // counts coded video sequences; pictures of different ones never refer to each other
-    uint8_t decode_flags;  // shortcuts for a picture that no other refers to: bit 0 drops the fraction of
-                           // chroma motion, 1 of luma motion, 4 chroma deblocking, 5 luma deblocking, 6
-                           // chroma SAO, 7 luma SAO
+    uint8_t decode_flags;  // HEVRIX_SKIP_...
 
     // The reference lists of the slice being decoded, written by the thread that decodes this picture.
     DPB_PICTURE* ref_list[2][16];
@@ -65,7 +65,7 @@ struct DPB_PICTURE : POOLED<DPB_PICTURE> {
 
     // What deblocking and the motion derivation of later pictures read: entries 0 to 15 belong to list 0, 16
     // to 31 to list 1.
-    PRED_INFO_UNIT* col_info_grid;  // one unit per 16x16 luma block, grid_stride / 4 per row
+    PRED_INFO_UNIT* col_info_grid;  // one unit per 16x16 luma block, col_grid_stride per row
     int32_t (*ctb_ref_poc)[32];     // per CTB
     uint8_t (*ctb_ref_is_lt)[32];   // per CTB
 
@@ -90,12 +90,14 @@ using PICTURE_REF = POOL_REF<DPB_PICTURE>;
 using FRAME_CACHE = POOL<DPB_PICTURE>;
 
 // A picture with its buffers, no progress made and its planes' contents undefined; null when memory is short.
-PICTURE_REF take_picture(FRAME_CACHE* cache, const PICTURE_GEOMETRY& geometry, const PICTURE_LAYOUT& layout,
-                         bool with_statistics);
+PICTURE_REF take_picture(const HEVRIX_LOG_CONTEXT* log, FRAME_CACHE* cache, const PICTURE_GEOMETRY& geometry,
+                         const PICTURE_LAYOUT& layout, bool with_statistics);
 
 // Prepares the statistics of a new picture, whose blocks count as predicted like its first slice until
 // decoded.
-void clear_statistics(PICTURE_STATISTICS* statistics, int slice_type);
+void clear_statistics(PICTURE_STATISTICS* statistics, int slice_type, bool is_low_delay);
+// Completes them for the caller, once: the areas become shares of the picture.
+void finish_statistics(const DPB_PICTURE& picture);
 
 // Progress of a picture, per CTU column and of two kinds. A counter holds the last finished luma line: -1 at
 // the start, INT_MAX when the picture is complete or has failed, so that nobody waits for ever.

@@ -74,9 +74,8 @@ void store_collocated_info(HEVRIX_CONTEXT* context) {
     // With 8x8 CTBs four CTUs share a 16x16 cell; the cell's first unit is the one that counts.
     const int x0 = context->ctb_x << context->CtbLog2SizeY, y0 = context->ctb_y << context->CtbLog2SizeY;
     if ((x0 | y0) & 15) return;
-    const int col_stride = context->grid_stride >> 2;
     for (int y = y0; y < y0 + context->CtbSizeY; y += 16)
         for (int x = x0; x < x0 + context->CtbSizeY; x += 16)
-            context->cur_pic->col_info_grid[(y >> 4) * col_stride + (x >> 4)] =
+            context->cur_pic->col_info_grid[(y >> 4) * context->col_grid_stride + (x >> 4)] =
                 context->pred_info_grid[(y >> 2) * context->grid_stride + (x >> 2)];
 }

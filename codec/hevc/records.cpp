@@ -70,6 +70,7 @@ int Hevrix_dec_param_get_reserved(const INTERFACE_HEVRIX_PARAM* param) { return 
 
 void Hevrix_dec_packet_fill(INTERFACE_HEVRIX_QXPACKET* packet, const uint8_t* data, int size, int drop_frame,
                             float drop_rate, int64_t pts, int64_t timestamp2) {
+    if (!packet) return;
     packet->data = data;
     packet->size = size;
     packet->drop_frame = drop_frame;
@@ -78,7 +79,7 @@ void Hevrix_dec_packet_fill(INTERFACE_HEVRIX_QXPACKET* packet, const uint8_t* da
     packet->timestamp2 = timestamp2;
 }
 void Hevrix_dec_packet_set_timestamp3(INTERFACE_HEVRIX_QXPACKET* packet, int64_t value) {
-    packet->timestamp3 = value;
+    if (packet) packet->timestamp3 = value;
 }
 void Hevrix_dec_packet_set_size(INTERFACE_HEVRIX_QXPACKET* packet, int size) { packet->size = size; }
 int Hevrix_dec_packet_get_size(const INTERFACE_HEVRIX_QXPACKET* packet) { return packet->size; }

@@ -8,6 +8,20 @@
 
 namespace {
 
+bool has_several_tiles(const HEVRIX_CONTEXT* context) {
+    return context->pps->num_tile_columns * context->pps->num_tile_rows > 1;
+}
+
+// Messages tell pictures with tiles from those without.
+const char* loop_name(const HEVRIX_CONTEXT* context) {
+    return has_several_tiles(context) ? "decode_slice_data_tile" : "hevrixdec_decode_slice_data";
+}
+
+int fail_out_of_picture(const HEVRIX_CONTEXT* context) {
+    return hevrix_fail(context->log, "%sOut of picture boundary\n",
+                       has_several_tiles(context) ? "In decode_slice_data_tile, " : "");
+}
+
 // The tile that holds the CTB.
 TILE find_tile(const PPS& pps, int ctb_x, int ctb_y) {
     TILE tile = {};
@@ -93,13 +107,13 @@ int start_substream(HEVRIX_CONTEXT* context) {
     const int64_t position = cabac.byte_position();
     if (position >= cabac.size())
         return hevrix_fail(context->log, "%s():%d, bitstream ptr out of the bitstream buffer range!",
-                           "hevrixdec_decode_slice_data", 1);
+                           loop_name(context), 1);
     cabac.init(cabac.data() + position, cabac.size() - position);
     return 0;
 }
 
 int hevrixdec_decode_slice_data(HEVRIX_CONTEXT* context, const RBSP_READER& reader) {
-    constexpr const char* name = "hevrixdec_decode_slice_data";
+    const char* const name = loop_name(context);
     if (reader.bits_left() < 0)
         return hevrix_fail(context->log, "%s:%d get_bits_left return %d less to zero\n", name, 2,
                            static_cast<int>(reader.bits_left()));
@@ -109,13 +123,12 @@ int hevrixdec_decode_slice_data(HEVRIX_CONTEXT* context, const RBSP_READER& read
     const PPS& pps = *context->pps;
     const int width = context->PicWidthInCtbsY, height = context->PicHeightInCtbsY;
     int x = context->slice->slice_seg_addr % width, y = context->slice->slice_seg_addr / width;
-    if (y >= height) return hevrix_fail(context->log, "Out of picture boundary\n");
+    if (y >= height) return fail_out_of_picture(context);
     context->tile = find_tile(pps, x, y);
     for (;;) {
         const int address = y * width + x;
         // Other threads may read what is decoded already.
-        if (context->deblock_params[address].slice_id)
-            return hevrix_fail(context->log, "Out of picture boundary\n");
+        if (context->deblock_params[address].slice_id) return fail_out_of_picture(context);
         begin_ctu(context, x, y);
         if (start_contexts(context) || decode_ctu(context)) return 1;
         filter(context);
@@ -123,8 +136,6 @@ int hevrixdec_decode_slice_data(HEVRIX_CONTEXT* context, const RBSP_READER& read
         const bool is_end_of_slice = context->cabac.decode_terminate();
         if (pps.entropy_coding_sync_enabled_flag && x == context->tile.x0 + 1)
             std::memcpy(context->wpp_ctx_storage, context->ctx_state, sizeof(context->ctx_state));
-        context->ctu_decoded_flags[y * context->ctu_decoded_stride + (x >> 3)] |=
-            static_cast<uint8_t>(1 << (x & 7));
         if (context->cabac.over_read())
             return hevrix_fail(context->log, "%s():%d, bitstream overflow the bitstream buffer range!", name,
                                3);
@@ -158,21 +169,14 @@ int hevrix_decode_frame_data(FRAME_CONTEXT* frame) {
     // No slice: memory ran short while its header was kept.
     if (frame->num_slices == 0 || hevrix_local_context_init(frame, context)) return 1;
 
-    int result = 0;
-    for (int i = 0; i < frame->num_slices && !result; ++i) {
+    for (int i = 0; i < frame->num_slices; ++i) {
         SLICE_SEGMENT& segment = frame->slices[i];
         if (ref_manger_build_lists(frame->log, frame->rps, &segment.header, frame->picture.get())) return 1;
         context->slice = &segment.header;
-        result = is_wavefront_picture(*frame) ? hevrix_thread_decode_wpp_slice_data(frame)
-                                              : hevrixdec_decode_slice_data(context, segment.reader);
-        if (result)
-            hevrix_fail(context->log, "%s():%d, decode slice data failed\n", "hevrix_decode_frame_data", 4);
+        if (is_wavefront_picture(*frame) ? hevrix_thread_decode_wpp_slice_data(frame)
+                                         : hevrixdec_decode_slice_data(context, segment.reader))
+            return hevrix_fail(context->log, "%s():%d, decode slice data failed\n", __func__, 4);
     }
-
-    // The bits of columns beyond the picture are set from the start.
-    uint8_t decoded = 0xFF;
-    for (int i = 0; i < frame->ctu_decoded_stride * frame->geometry.PicHeightInCtbsY; ++i)
-        decoded &= frame->ctu_decoded_flags[i];
-    frame->completion_mark = decoded;
-    return result;
+    const std::span ctus(context->deblock_params, context->PicSizeInCtbsY);
+    return std::ranges::any_of(ctus, [](const DEBLOCK_PARAM& ctu) { return ctu.slice_id == 0; });
 }

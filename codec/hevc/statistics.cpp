@@ -1,5 +1,6 @@
 // Counts what a picture is made of, in place of reconstructing it.
 #include <cstring>
+#include <span>
 
 #include "codec/hevc/ctu.h"
 
@@ -9,6 +10,33 @@ namespace {
 int size_index(const HEVRIX_CONTEXT* context) { return context->log2_cb_size - 3; }
 
 }  // namespace
+
+void clear_statistics(PICTURE_STATISTICS* statistics, int slice_type, bool is_low_delay) {
+    constexpr uint8_t kDirections[3] = {3, 1, 0};  // of B, P and I slices
+    std::memset(static_cast<void*>(statistics), 0, offsetof(PICTURE_STATISTICS, qp_grid));
+    std::memset(statistics->direction_grid, kDirections[slice_type], statistics->direction_count);
+    statistics->is_low_delay = is_low_delay;
+}
+
+void finish_statistics(const DPB_PICTURE& picture) {
+    PICTURE_STATISTICS& s = *picture.statistics;
+    s.poc = picture.poc;
+    s.coded_width = picture.geometry.pic_width;
+    s.coded_height = picture.geometry.pic_height;
+    s.width = picture.output.width;
+    s.height = picture.output.height;
+    s.left_crop = picture.output.left;
+    s.top_crop = picture.output.top;
+
+    const double whole = s.intra_area + s.inter_area;
+    for (double* area : {&s.intra_area, &s.intra_2Nx2N_area, &s.intra_NxN_area, &s.inter_area, &s.skip_area,
+                         &s.merge_area, &s.amvp_area})
+        *area /= whole;
+    using AREAS = std::span<double>;
+    for (const AREAS areas : {AREAS(s.intra_area_by_size), AREAS(s.skip_area_by_size),
+                              AREAS(s.inter_area_by_size), AREAS(s.part_mode_area)})
+        for (double& area : areas) area /= whole;
+}
 
 int64_t bit_position(const HEVRIX_CONTEXT* context) {
     return static_cast<int64_t>(reinterpret_cast<uintptr_t>(context->cabac.data())) * 8 +
@@ -37,7 +65,7 @@ void collect_cu_statistics(const HEVRIX_CONTEXT* context, int64_t bits) {
         (context->cu_skip_flag ? statistics.skip_area_by_size
                                : statistics.inter_area_by_size)[size_index(context)] += area;
         if (context->cu_skip_flag) statistics.skip_area += area;
-        statistics.part_mode_area[context->part_mode > PART_NxN ? 4 : context->part_mode] += area;
+        statistics.part_mode_area[std::min<int>(context->part_mode, PART_2NxnU)] += area;
     }
     for (int y = context->cu_y / 8; y < (context->cu_y + size) / 8; ++y)
         std::memset(statistics.qp_grid + y * statistics.qp_columns + context->cu_x / 8, context->qp_y_prime,

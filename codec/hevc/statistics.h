@@ -11,7 +11,9 @@ struct STATISTICS_MOTION {
 // Callers read this record: its layout is fixed. Areas count 4x4 units; on output they are divided by the
 // area of all coding units.
 struct PICTURE_STATISTICS {
-    int32_t poc, reserved, coded_width, coded_height, width, height, left_crop, top_crop;
+    int32_t poc;
+    int32_t is_low_delay;  // 1: a P or B picture whose short-term references all precede it in output order
+    int32_t coded_width, coded_height, width, height, left_crop, top_crop;
 
     int32_t cu_bits, pu_bits, tu_bits;
     int32_t intra_cu_bits, inter_cu_bits, skip_cu_bits;

@@ -4,6 +4,13 @@
 
 namespace {
 
+bool is_low_delay(const SLICE_HEADER& header) {
+    const SHORT_TERM_RPS& rps = header.short_term_rps;
+    const uint8_t* const used = rps.used_by_curr_pic;
+    return header.slice_type != SLICE_I &&
+           std::count(used + rps.NumNegativePics, used + rps.NumDeltaPocs, 1) == 0;
+}
+
 // One walk over the NAL units of an access unit.
 class HEADER_STEP {
 public:
@@ -170,7 +177,6 @@ int HEADER_STEP::decode_first_slice(const FRAME_CTX_NAL_INFO& nal, const RBSP_RE
         else
             ref_manger_output_all(&mStream->dpb);
     }
-    mStream->after_end_of_sequence = false;
     if (is_skipped(nal)) {
         mPicture = SKIPPED;
         ++mStream->dropped_pictures;
@@ -178,6 +184,8 @@ int HEADER_STEP::decode_first_slice(const FRAME_CTX_NAL_INFO& nal, const RBSP_RE
     }
     if (start_picture(nal)) return 1;
     mPicture = STARTED;
+    // Only now: the pictures that come before the first random access picture fail, and begin nothing.
+    mStream->after_end_of_sequence = false;
     add_slice(nal, reader);
     return 0;
 }
@@ -204,9 +212,12 @@ int HEADER_STEP::start_picture(const FRAME_CTX_NAL_INFO& nal) {
     if (ref_manger_apply_rps(mStream->log, &mStream->dpb, sps, mHeader, mFrame->geometry, mStream->seq_id,
                              &mFrame->rps))
         return 1;
-    PICTURE_REF picture =
-        take_picture(mStream->frame_cache.get(), mFrame->geometry, mFrame->layout, mStream->stats_mode);
-    if (!picture) return hevrix_fail(mStream->log, "alloc frame failed\n");
+    PICTURE_REF picture = take_picture(mStream->log, mStream->frame_cache.get(), mFrame->geometry,
+                                       mFrame->layout, mFrame->stats_mode);
+    if (!picture) {
+        hevrix_fail(mStream->log, "%s():%d, alloc frame failed\n", "qx_hevrix_new_frame", 270);
+        return hevrix_fail(mStream->log, "alloc frame failed\n");
+    }
     const int window_shift = sps.chroma_format_idc;  // offsets count chroma samples
     PICTURE_OUTPUT_INFO& out = picture->output;
     out.left = sps.conf_win_left_offset << window_shift;
@@ -219,7 +230,7 @@ int HEADER_STEP::start_picture(const FRAME_CTX_NAL_INFO& nal) {
     out.pts = mUnit.pts;
     out.timestamp2 = mUnit.timestamp2;
     picture->decode_flags = is_never_referenced(nal) ? static_cast<uint8_t>(mUnit.timestamp3) : 0;
-    if (picture->statistics) clear_statistics(picture->statistics, mHeader.slice_type);
+    if (picture->statistics) clear_statistics(picture->statistics, mHeader.slice_type, is_low_delay(mHeader));
     picture->poc = mHeader.PicOrderCntVal;
     picture->seq_id = mStream->seq_id;
     if (!ref_manger_add(&mStream->dpb, picture, mHeader.pic_output_flag)) {

@@ -3,22 +3,14 @@
 #pragma once
 
 #include "codec/hevc/frame_context.h"
+#include "codec/hevc/hevrix.h"
 #include "codec/hevc/ref_manager.h"
 
-// One access unit as the caller hands it in.
-struct ACCESS_UNIT {
-    const uint8_t* data;
-    int size;
-    int drop_frame;
-    float drop_rate;
-    int64_t pts, timestamp2, timestamp3;
-};
+using ACCESS_UNIT = INTERFACE_HEVRIX_QXPACKET;
 
 struct STREAM_CONTEXT {
     const HEVRIX_LOG_CONTEXT* log = nullptr;
-    int target_layer_id = 0;
-    bool stats_mode = false;
-    std::shared_ptr<FRAME_CACHE> frame_cache;
+    const std::shared_ptr<FRAME_CACHE> frame_cache = std::make_shared<FRAME_CACHE>();
 
     PARAMETER_SETS sets;
     REF_MANAGER dpb;

@@ -24,8 +24,6 @@ int decode_ctus(HEVRIX_CONTEXT* context, int y) {
         filter_ctu(context);
         const bool is_end_of_slice = context->cabac.decode_terminate();
         if (x == 1) std::memcpy(context->wpp_ctx_storage, context->ctx_state, sizeof(context->ctx_state));
-        context->ctu_decoded_flags[y * context->ctu_decoded_stride + (x >> 3)] |=
-            static_cast<uint8_t>(1 << (x & 7));
         progress_publish(picture, x, x + 1, (y + 1) * size - 1, PROGRESS_DECODED);
         if (is_end_of_slice && x < width - 1)
             return hevrix_fail(context->log, "%s():%d, early terminated\n", "decode_ctu_line_data", 7649);

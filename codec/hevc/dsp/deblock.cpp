@@ -183,7 +183,8 @@ template <direction dir>
 void edge_pass<dir>::run(int p_ctu, int q_ctu) const {
     const auto* pocs = context->cur_pic->ctb_ref_poc;
     const int flags = context->cur_pic->decode_flags;
-    const bool luma = !(flags & 1 << 5), chroma = !(flags & 1 << 4) && context->chroma_format_idc != 0;
+    const bool luma = !(flags & HEVRIX_SKIP_LUMA_DEBLOCKING);
+    const bool chroma = !(flags & HEVRIX_SKIP_CHROMA_DEBLOCKING) && context->chroma_format_idc != 0;
     const int chroma_shift = dir == VERTICAL_EDGES ? context->shift_x[1] : context->shift_y[1];
     const bool outer = param.filter_avail & (dir == VERTICAL_EDGES ? CTU_LEFT : CTU_ABOVE);
 
@@ -212,13 +213,14 @@ void edge_pass<dir>::run(int p_ctu, int q_ctu) const {
         }
         if (!any) continue;
         if (luma) filter_luma(runs, u);
-        if (chroma && (4 * u >> chroma_shift) % 8 == 0) filter_chroma(runs, u);
+        if (chroma && (((dir == VERTICAL_EDGES ? x0 : y0) + 4 * u) >> chroma_shift) % 8 == 0)
+            filter_chroma(runs, u);
     }
 }
 
 template <direction dir>
 void deblock_ctu(HEVRIX_CONTEXT* context, int x0, int y0, int ctu_addr) {
-    constexpr int all_off = 1 << 4 | 1 << 5;
+    constexpr int all_off = HEVRIX_SKIP_LUMA_DEBLOCKING | HEVRIX_SKIP_CHROMA_DEBLOCKING;
     const DEBLOCK_PARAM& param = context->deblock_params[ctu_addr];
     if (!param.deblocking_enabled || (context->cur_pic->decode_flags & all_off) == all_off) return;
     const int width = std::min(context->CtbSizeY, context->pic_width - x0) >> 2;

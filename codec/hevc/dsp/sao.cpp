@@ -212,8 +212,8 @@ void filter_block(const plane& p, const SAO_PARAM& param, int x, int y, int widt
 template <typename Filter>
 void for_each_plane(HEVRIX_CONTEXT* context, Filter filter) {
     const int flags = context->cur_pic->decode_flags;
-    if (!(flags & 1 << 7)) filter(plane(context, 0));
-    if (flags & 1 << 6 || context->chroma_format_idc == 0) return;
+    if (!(flags & HEVRIX_SKIP_LUMA_SAO)) filter(plane(context, 0));
+    if (flags & HEVRIX_SKIP_CHROMA_SAO || context->chroma_format_idc == 0) return;
     filter(plane(context, 1));
     filter(plane(context, 2));
 }

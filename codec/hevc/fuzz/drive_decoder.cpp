@@ -58,7 +58,7 @@ private:
         INTERFACE_HEVRIX_QXPACKET packet = {};
         Hevrix_dec_packet_fill(&packet, unit.data(), static_cast<int>(unit.size()), mDropsFrames && index % 2,
                                mDropsFrames ? 0.5f : 0, index, 0);
-        packet.timestamp3 = mDropsFrames ? 0xF3 : 0;
+        packet.timestamp3 = mDropsFrames ? ~0 : 0;
         if (mIsAsync) {
             Hevrix_dec_send_packet(mDecoder, &packet);
             receive();
