@@ -76,6 +76,7 @@ void FirstFrame::onFirstFrameRendered(bool isVideo) {
     } else {
         reportFirstAfterReopen();
     }
+    if (mPlayer.logger().hasErrorHappened()) mPlayer.logger().onErrorRecovered();
     if (isVideo) mPlayer.observer->onFirstVideoFrameRender(mPlayer.owner, isFirstOfPlay);
     reportWhatWasPending(nowMs);
     mMonitors.startPeriodicTasks();
@@ -100,7 +101,6 @@ void FirstFrame::reportFirstAfterReopen() {
     if (!isSwitch) logger.onRetry(0);
     if (!isSwitch || logger.isStalling()) mControl.reportRenderStallAcrossRestart();
     if (logger.isStalling()) logger.onStallEnd(TesselLiveLoggerV2::kFirstFrameAfterStall);
-    if (logger.hasErrorHappened()) logger.onErrorRecovered();
 }
 
 void FirstFrame::reportWhatWasPending(int64_t nowMs) {

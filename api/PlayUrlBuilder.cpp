@@ -199,7 +199,7 @@ void PlayUrlBuilder::prepareTransport(const Transport& transport) {
     TesselFerrio& ferrio = mPlayer.ferrio();
 
     mPlayer.onceConfig.removeOption(MEDIA_PLAYER_OPTION_CELLULAT_NET_ID);
-    mPlayer.bundle()->play.ferrio.multipathNetworkType = network.getNetworkTypeName();
+    mPlayer.bundle()->play.transportType = network.getNetworkTypeName();
     if (network.getNetworkType() == TesselNetwork::Wifi && mPlayer.state.usingCellularNetwork)
         isEnableSwitchNetwork(mPlayer);
 

@@ -36,6 +36,7 @@ bool Recovery::takeFailure() {
 void Recovery::onCompleted() {
     TESSEL_LOGI(mPlayer.id, "onCompleted player: %p", mPlayer.mediaPlayerId());
     if (!takeFailure()) return;
+    mPlayer.bundle()->session.code = TesselErrorRecord::kStreamDryUp;
     mPlayer.reportPlayerError(OrvaneError(OrvaneErrorCodeStream));
     if (mSwitcher.isSupportSwitchMainAndBackup() && tryOtherLine("onCompleted")) return;
     mPlayer.retry->onError(
@@ -52,6 +53,7 @@ void Recovery::onError(int64_t code, int64_t detail) {
     mPlayer.bundle()->play.startUp.prepareErrorCode = kPrepareEngineFailed;
     if (mPlayer.format() == TesselFormat::VANTEL) noteRealTimeError(code);
     const auto subCode = static_cast<int32_t>(code);
+    mPlayer.bundle()->session.code = subCode;  // also when no retry follows but another line or codec
     mPlayer.reportPlayerError(
         {subCode == OrvaneError::kNoSubCode ? OrvaneErrorCodeGeneral : classifyPlayerError(code), subCode});
 

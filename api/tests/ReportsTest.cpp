@@ -140,8 +140,8 @@ TEST_F(Reports, ABrokenConnectionIsAStallAndASecondSession) {
     const std::vector<Json> starts = journal->events("session_start");
     ASSERT_EQ(starts.size(), 2u);
     EXPECT_EQ(starts[1].getString("last_session_id"), starts[0].getString("live_stream_session_id"));
-    EXPECT_THAT(numbers("first_frame", "first_frame_render_end"),
-                ElementsAre(end.getLong("first_frame_render_end")));
+    for (const char* step : {"tcp_connect_end", "first_video_frame_decode_end", "first_frame_render_end"})
+        EXPECT_THAT(numbers("first_frame", step), ElementsAre(end.getLong(step))) << step;
     EXPECT_THAT(numbers("stall", "recover_reason"), Contains(2).Times(1));
     EXPECT_EQ(end.getLong("error_recover_count"), 1);
     EXPECT_EQ(end.getInt("code"), 0);
@@ -149,6 +149,28 @@ TEST_F(Reports, ABrokenConnectionIsAStallAndASecondSession) {
     EXPECT_LE(end.getLong("total_download_size"), origin.bodyBytesSent());
     EXPECT_LE(end.getLong("video_render_stall_time"), end.getLong("play_time"));
     EXPECT_LE(end.getLong("video_render_stall_count"), 1 + std::ssize(journal->events("render_stall")));
+}
+
+TEST_F(Reports, AnErrorAtTheStartIsOverWithTheFirstFrame) {
+    constexpr int kLaterMs = 200;
+    config.retryIntervalTimeMs = 200;
+    origin.setAnswer("/", {.status = 404});
+    playSample();
+    ASSERT_TRUE(await({"event retry"}));
+    origin.clearAnswers();
+    ASSERT_TRUE(await({"video"}));
+    std::this_thread::sleep_for(std::chrono::milliseconds(kLaterMs));
+    const Json end = stop();
+    EXPECT_EQ(end.getLong("error_recover_count"), 1);
+    EXPECT_LE(end.getLong("error_recover_time"), end.getLong("stop_time") - end.getLong("start") - kLaterMs);
+}
+
+TEST_F(Reports, ASessionThatIsLeftForTheOtherLineKeepsItsError) {
+    origin.setAnswer("/main", {.status = 404});
+    playDescription(describe({"hd"}));
+    ASSERT_TRUE(await({"event first_frame"}));
+    EXPECT_EQ(stop().getInt("code"), 0);
+    EXPECT_THAT(numbers("session_stop", "code"), ElementsAre(kNotFound, 0));
 }
 
 TEST_F(Reports, ReachTheHostsFolderWithoutTheStreamsKey) {

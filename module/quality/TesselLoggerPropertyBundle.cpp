@@ -46,6 +46,7 @@ void TesselLoggerPropertyBundle::reset() {
     play = {};
     session = {};
     interval = {};
+    setSilenceCheck(0);
 }
 
 void TesselLoggerPropertyBundle::setStreamData(const std::string& text) {

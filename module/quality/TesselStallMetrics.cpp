@@ -36,6 +36,7 @@ void TesselStallMetrics::update(int32_t stallMs) {
     const bool wasMeasured =
         mLastStart > 0 && mLastEnd > 0 && measuredMs >= mThresholdMs && measuredMs < stallMs;
     mTotalMs += wasMeasured ? stallMs - measuredMs : stallMs;
+    if (wasMeasured) mLastStart = mLastEnd;  // the next stall is another one
     ++mCount;
 }
 

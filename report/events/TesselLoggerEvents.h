@@ -98,7 +98,8 @@ Json makeCallNotInMainThread(const Sources& s, const std::string& apiName);
 Json makeSessionStop(const Sources& s);
 Json makeMergedSessionStop(const Sources& s);  // has no "event_key": it goes into play_stop
 void putTavroSessionStop(Json& event, const Sources& s);
-Json makePlayStop(const Sources& s, const std::string& apiName);
+// The way to the play's first frame is told from startLog: later sessions overwrite it in the sources' log.
+Json makePlayStop(const Sources& s, const TesselLogBundle& startLog, const std::string& apiName);
 
 Json makePlayerInfo(const Sources& s, const TesselLogBundle& current);  // no event; for those who ask
 

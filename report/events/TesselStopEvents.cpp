@@ -537,14 +537,16 @@ Json makeMergedSessionStop(const Sources& s) {
 
 void putTavroSessionStop(Json& event, const Sources& s) { put(event, s, {kTavroSession}); }
 
-Json makePlayStop(const Sources& s, const std::string& apiName) {
-    Json event =
-        makeEvent(Kind::kPlayStop, s,
-                  {kPlayResult,          kPlayStalls,       kPlayStartUp, kPlayNetwork, kPlayProxy,
-                   kPlayVideo,           kPlayAudio,        kPlaySync,    kPlayAbr,     kPlaySettings,
-                   kPreloadTasks,        kCellular,         kSocketError, kNodeChoice,  kCdnAnswers,
-                   kPacketMilestones,    kDeviceMilestones, kOpenDetails, kPreload,     kCacheToLive,
-                   kBuffersAtFirstFrame, kFrameDropping,    kSuggestions});
+Json makePlayStop(const Sources& s, const TesselLogBundle& startLog, const std::string& apiName) {
+    const Sources start{s.player, s.play,    s.session, s.interval, startLog, s.identity,
+                        s.config, s.effects, s.params,  s.stream,   s.now};
+    Json event = makeEvent(
+        Kind::kPlayStop, s,
+        {kPlayResult, kPlayStalls, kPlayNetwork, kPlayProxy, kPlayVideo, kPlayAudio, kPlaySync, kPlayAbr,
+         kPlaySettings, kPreloadTasks, kCellular, kSocketError, kNodeChoice, kFrameDropping, kSuggestions});
+    put(event, start,
+        {kPlayStartUp, kCdnAnswers, kPacketMilestones, kDeviceMilestones, kOpenDetails, kPreload,
+         kCacheToLive, kBuffersAtFirstFrame});
     event.put("call_api_name", apiName);
     putFerrioMetrics(event, s);
     TESSEL_LOGD(nullptr, "total download size: %s",
@@ -560,8 +562,8 @@ Json makePlayStop(const Sources& s, const std::string& apiName) {
     if (s.play.rtc.isRtcPlay())
         put(event, s, {kRtcMilestones, kPlayRtc});
     else
-        put(event, s, {kPlayConnect});
-    if (hasTrackConnections(s)) put(event, s, {kTrackMilestones});
+        put(event, start, {kPlayConnect});
+    if (hasTrackConnections(s)) put(event, start, {kTrackMilestones});
     if (s.play.hurry.type == kHurryBySkipping) put(event, s, {kSkips});
 
     event.merge(s.player.metricsFromBrix, false);

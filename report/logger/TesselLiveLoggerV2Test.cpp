@@ -71,10 +71,132 @@ TEST(Logger, RatesTheVideoOfEachEngineByItsOwnPosition) {
     playUpTo(502'000, 250'000);
     player.fail(kNotFound);
     player.reopen();
+    player.engine->numbers[MEDIA_PLAYER_OPTION_GET_FIRST_VIDEO_PTS] = 9000;  // the clock hasn't started yet
     player.showFirstFrame();
-    playUpTo(1000, 50'000);
+    playUpTo(10'000, 50'000);
     player.stop();
     EXPECT_THAT(player.numbers("playing", "video_rate"), ElementsAre(1000, 400));
+}
+
+TEST(Logger, AnEngineThatNoLongerAnswersTakesNothingBack) {
+    TestLoggedPlayer player;
+    player.play();
+    player.showFirstFrame();
+    for (const int64_t dropped : {3, -1, 5}) {
+        player.engine->numbers[MEDIA_PLAYER_OPTION_GET_DROP_COUNT] = dropped;
+        player.logger.reportPlayingLog();
+    }
+    EXPECT_THAT(player.numbers("playing", "video_sync_drop_count"), ElementsAre(3, 0, 2));
+}
+
+TEST(Logger, APlaysSummaryTellsTheWayToItsOwnFirstFrame) {
+    TestLoggedPlayer player;
+    const auto connectAt = [&](int64_t time) {
+        player.engine->numbers[MEDIA_PLAYER_OPTION_FIRST_PACKET_TIME] = time;
+    };
+    for (const int64_t start : {100, 200}) {
+        player.play();
+        connectAt(start);
+        player.fail(kNotFound);
+        for (const int64_t later : {1, 2}) {
+            player.reopen();
+            connectAt(start + later);
+            player.showFirstFrame();
+            player.fail(kNotFound);
+        }
+        player.stop();
+    }
+    EXPECT_THAT(player.numbers("play_stop", "tcp_first_package_end"), ElementsAre(101, 201));
+    EXPECT_THAT(player.numbers("session_stop", "tcp_first_package_end"),
+                ElementsAre(100, 101, 102, 200, 201, 202));
+}
+
+TEST(Logger, CountsWhatWentOverMobileData) {
+    TestLoggedPlayer player;
+    player.play();
+    for (const auto& [network, bytes] : {std::pair{"cellular", 10}, {"wifi", 200}, {"cellular", 3000}}) {
+        player.logger.getPropertyBundle()->play.transportType = network;
+        player.engine->numbers[MEDIA_PLAYER_OPTION_MEDIA_DOWNLOAD_BYTES] = bytes;
+        player.fail(kNotFound);
+        player.reopen();
+    }
+    player.stop();
+    EXPECT_THAT(player.numbers("play_stop", "cellular_total_download_size"), ElementsAre(3010));
+}
+
+TEST(Logger, SharesThePlayTimeOutByWhereTheViewerWas) {
+    constexpr int kStayMs = 20;
+    TestLoggedPlayer player;
+    player.logger.setRoomState(1);
+    player.play();
+    player.showFirstFrame();
+    pass(kStayMs);
+    player.logger.setRoomState(2);
+    player.logger.setDisplayModel("display_model_small_window");
+    pass(kStayMs);
+    player.stop();
+
+    const Json end = player.last("session_stop");
+    const int64_t playTime = end.getLong("play_time");
+    EXPECT_EQ(end.getLong("initial_play_time") + end.getLong("small_window_play_time"), playTime);
+    for (const char* part : {"initial_play_time", "room_play_time_ms"})
+        EXPECT_THAT(end.getLong(part), AllOf(Ge(kStayMs), Le(playTime - kStayMs))) << part;
+}
+
+TEST(Logger, AddsUpSkipsAndListsSilences) {
+    TestLoggedPlayer player;
+    player.play();
+    player.logger.getPropertyBundle()->play.hurry.type = 1;
+    player.showFirstFrame();
+    for (const int32_t averageDb : {-70, -80}) {
+        player.logger.onSkipDataInfo(R"({"skip_duraion": 700, "skip_audio_time": 650})");
+        player.logger.onSilenceStart();
+        player.logger.onSilenceEnd(averageDb);
+    }
+    player.stop();
+
+    const Json end = player.last("play_stop");
+    EXPECT_EQ(end.getInt("skip_count"), 2);
+    EXPECT_EQ(end.getInt("skip_durtiaon"), 1400);
+    EXPECT_EQ(end.getInt("skip_audio_time"), 1300);
+    EXPECT_EQ(end.getJSONObject("silent_voice_event").getJSONObject("2").getInt("average_db"), -80);
+}
+
+TEST(Logger, FollowsARestartFromTheCommandToItsFirstFrame) {
+    TestLoggedPlayer player;
+    player.play();
+    player.showFirstFrame();
+    player.observer->events.clear();
+    player.logger.onPullRestartRecmd("restart", "force");
+    player.logger.onPullRestart();
+    player.logger.onPullRestartFirstFrame(120);
+    ASSERT_EQ(player.keys().size(), 3u);
+    for (const Json& event : player.observer->events) EXPECT_EQ(event.getString("cmd"), "restart");
+    EXPECT_EQ(player.observer->events.back().getLong("stall_time"), 120);
+}
+
+TEST(Logger, NamesBothSidesOfABitrateSwitch) {
+    TestLoggedPlayer player;
+    player.play();
+    player.showFirstFrame();
+    const Json info(R"({"source_resolution": "hd", "target_resolution": "sd", "target_bitrate": "800"})");
+    for (const bool report : {false, true}) player.logger.onBrevanSwitch(info, report);
+    EXPECT_EQ(std::ranges::count(player.keys(), "abr_switch"), 1);
+    EXPECT_EQ(player.last("abr_switch").getString("abr_switch_info"), "abr_hd_to_sd");
+    EXPECT_EQ(player.last("abr_switch").getString("predict_bitrate"), "800");
+}
+
+TEST(Logger, ListsTheFirstSessionsAndTheLastOfALongPlay) {
+    TestLoggedPlayer player;
+    player.play();
+    player.logger.getPropertyBundle()->play.reportSessionStopToStop = 1;
+    for (int i = 0; i < 14; ++i) {
+        player.fail(kNotFound);
+        player.reopen();
+    }
+    player.stop();
+    EXPECT_THAT(player.numbers("play_stop", "session_count"), ElementsAre(15));
+    EXPECT_THAT(player.numbers("play_stop", "session_real_count"), ElementsAre(11));
 }
 
 TEST(Logger, AStallLastsAcrossAReopen) {
@@ -246,13 +368,14 @@ TEST(Logger, AStallOfAStageCountsOnceThoughReportsCutIt) {
     player.engine->numbers[MEDIA_PLAYER_OPTION_STALL_METRICS_VIDEO_RENDER_STALL_UPDATE_TIME] = lastFrame;
     player.logger.reportPlayingLog();
     player.logger.onStallMetricsNotify(kVideoRenderNotice, kLongerThanAnyTestMs);
+    player.logger.onStallMetricsNotify(kVideoRenderNotice, kLongerThanAnyTestMs);  // another one, seen whole
     player.engine->numbers[MEDIA_PLAYER_OPTION_STALL_METRICS_VIDEO_RENDER_STALL_UPDATE_TIME] =
         lastFrame + kLongerThanAnyTestMs;
     player.logger.reportPlayingLog();
 
     const auto times = player.numbers("playing", "video_render_stall_time");
     EXPECT_GE(times.at(0), 500);
-    EXPECT_EQ(times.at(0) + times.at(1), kLongerThanAnyTestMs);
+    EXPECT_EQ(times.at(0) + times.at(1), 2 * kLongerThanAnyTestMs);
     EXPECT_THAT(player.numbers("playing", "audio_render_stall_time"), Each(-1));
 }
 
@@ -275,6 +398,14 @@ TEST(Logger, TakesTheDelayFromTheEncodersClock) {
         EXPECT_THAT(player.logger.getSeiDelay() - m.delayMs, AllOf(Ge(0), Le(kLongerThanAnyTestMs)));
     }
     EXPECT_THAT(player.keys(), ElementsAre("link", "link", "link"));
+}
+
+TEST(Logger, ReadsTheEncodersOwnDataAlsoWhenItIsSentAsText) {
+    TestLoggedPlayer player;
+    player.play();
+    player.logger.onUpdateSeiInfo(Json().put("app_data", R"({"vendor": "mixer", "channel_id": "7"})"));
+    EXPECT_EQ(player.logger.getLogBundle()->seiSource, "mixer");
+    EXPECT_EQ(player.logger.getLogBundle()->channelId, "7");
 }
 
 TEST(Logger, NoticesWhatTheEncoderSentAndNeverCame) {

@@ -1,4 +1,6 @@
 // The first frames of a play and of its sessions.
+#include <algorithm>
+
 #include "report/logger/TesselLoggerState.h"
 
 namespace tesselplayer::module {
@@ -21,11 +23,13 @@ void takeFirstFrame(TesselLoggerState& s, int64_t time) {
 }
 
 // The stream's timestamps may begin anywhere, so the playing report counts from the position of this frame.
+// The engine's position is 0 until its clock runs; the first packets say where it will begin.
 void takeSessionFirstFrame(TesselLoggerState& s, int64_t time) {
     if (!s.session.isStreamReceived) s.markStreamReceived(time);
     takeFirstFrame(s, s.session.firstFrameRenderEnd);
     s.session.reported.playSize = s.log.videoPlaySize;
-    s.session.reported.position = s.number(MEDIA_PLAYER_OPTION_IS_CURRENT_POSITION, 0);
+    s.session.reported.position = std::max({s.number(MEDIA_PLAYER_OPTION_IS_CURRENT_POSITION, 0),
+                                            s.log.videoFirstPktPts, s.log.audioFirstPktPts});
 }
 
 void reportSessionFirstFrame(TesselLoggerState& s) {

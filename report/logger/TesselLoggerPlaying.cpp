@@ -1,5 +1,7 @@
 // The periodic "playing" report, which says what happened since the one before, and the samples of the
 // series.
+#include <algorithm>
+
 #include "api/include/OrvaneObserver.h"
 #include "module/quality/TesselStallStages.h"
 #include "report/TesselEngineTexts.h"
@@ -127,8 +129,11 @@ void putAudioLevels(TesselJSONObject& event, TesselLoggerState& s) {
 
 void putEngineFigures(TesselJSONObject& event, TesselLoggerState& s, const Params& params, int64_t now) {
     putStallMetrics(event, s, params.stallMetrics, now);
-    for (const auto& counter : kCounters)
-        event.put(counter.key, growth(s.session.reported.*counter.reported, s.number(counter.option, 0)));
+    for (const auto& counter : kCounters) {
+        // An engine that has failed answers -1.
+        int64_t& reported = s.session.reported.*counter.reported;
+        event.put(counter.key, growth(reported, std::max(s.number(counter.option, 0), reported)));
+    }
     event.put("start_buffer_cost", s.number(MEDIA_PLAYER_OPTION_START_BUFFER_COST, 0));
     const bool isFilling =
         s.log.audioBufferTime > 0 && s.log.audioBufferTime < s.play.buffering.bufferingEndMilliseconds;

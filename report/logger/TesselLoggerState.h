@@ -4,6 +4,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "core/base/TesselLogLine.h"
@@ -63,6 +64,7 @@ struct TesselLoggerState : TesselLoggerPropertyBundle {
     std::weak_ptr<TesselEventLog> eventLog;
 
     TesselLogBundle log;
+    std::optional<TesselLogBundle> startLog;  // as the session that showed the play's first frame left it
     TesselLoggerSessionBundle identity;
     TesselHeldStops heldStops;
     Json lastPlayingEvent;

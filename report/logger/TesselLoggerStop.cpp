@@ -23,6 +23,7 @@ bool isReleaseExpected(const TesselLoggerState& s) {
 void closeEngine(TesselLoggerState& s, int64_t now) {
     s.snapshot(Snapshot::kStop);
     if (s.play.address.isBrevan()) s.snapshot(Snapshot::kAbrStreams);
+    if (s.play.address.playFormat == TesselFormat::MIRV) s.snapshot(Snapshot::kMirvStreams);
     s.log.fillFerrioInfo(s.config, s.play.ferrio.sessionId);
     s.renderOutOfSync.end(now);
     s.postProcessOutOfSync.end(now);
@@ -135,6 +136,7 @@ void TesselLiveLoggerV2::onSessionStop() {
     const int64_t now = s->now();
     closeEngine(*s, now);
     if (closeSession(*s, now)) reportSessionStop(*s, now, false);
+    if (s->play.hasFirstFrame && !s->startLog) s->startLog = s->log;
     s->play.sessions.downloadSize += std::exchange(s->log.totalDownloadSize, 0);
     s->play.sessions.playSize += std::exchange(s->log.videoPlaySize, 0);
     forgetSession(*s);
@@ -161,7 +163,8 @@ void TesselLiveLoggerV2::onStop(const std::string& apiName) {
     closePlay(*s, now);
     if (s->play.uploadSessionSeries) sampleSessionSeries();
 
-    TesselJSONObject event = events::makePlayStop(s->sources(now), apiName);
+    TesselJSONObject event =
+        events::makePlayStop(s->sources(now), s->startLog ? *s->startLog : s->log, apiName);
     putLastEngineFigures(event, *s);
     event.merge(mergedSession, true);
     TESSEL_LOGI(mId, "average bitrate: %ld", event.optLong("average_bitrate", 0));
@@ -191,6 +194,7 @@ void TesselLiveLoggerV2::resetBundles() {
     forgetSession(*s);
     s->reset();
     s->log = {};
+    s->startLog.reset();
     s->seiIndexes = {};
     s->frameDelays.reset();
     // With session reports off no last playing report has taken these.
