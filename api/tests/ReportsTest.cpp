@@ -160,7 +160,7 @@ TEST_F(Reports, AnErrorAtTheStartIsOverWithTheFirstFrame) {
     origin.clearAnswers();
     ASSERT_TRUE(await({"video"}));
     std::this_thread::sleep_for(std::chrono::milliseconds(kLaterMs));
-    const Json end = stop();
+    const Json end = stopAndReport();
     EXPECT_EQ(end.getLong("error_recover_count"), 1);
     EXPECT_LE(end.getLong("error_recover_time"), end.getLong("stop_time") - end.getLong("start") - kLaterMs);
 }
@@ -169,7 +169,7 @@ TEST_F(Reports, ASessionThatIsLeftForTheOtherLineKeepsItsError) {
     origin.setAnswer("/main", {.status = 404});
     playDescription(describe({"hd"}));
     ASSERT_TRUE(await({"event first_frame"}));
-    EXPECT_EQ(stop().getInt("code"), 0);
+    EXPECT_EQ(stopAndReport().getInt("code"), 0);
     EXPECT_THAT(numbers("session_stop", "code"), ElementsAre(kNotFound, 0));
 }
 
