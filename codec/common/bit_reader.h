@@ -23,7 +23,6 @@ public:
     bool alignment_zero_bits() { return u(static_cast<int>(-mPosition & 7)) == 0; }
     bool trailing_bits() { return flag() && alignment_zero_bits(); }  // a one, then zeros
 
-    bool byte_aligned() const { return (mPosition & 7) == 0; }
     bool over_read() const { return mPosition > mSizeInBits; }
     int64_t bits_read() const { return mPosition; }
     int64_t bits_left() const { return mSizeInBits - mPosition; }  // negative after over-reading

@@ -1,18 +1,15 @@
 // Coding quadtree, coding units and transform trees (H.265 7.3.8.4 to 7.3.8.10).
 #include <algorithm>
 #include <array>
+#include <cstdlib>
 
 #include "codec/hevc/ctu.h"
 #include "codec/hevc/z_scan.h"
 
 namespace {
 
-constexpr int INTRA_PLANAR = 0, INTRA_DC = 1, INTRA_HORIZONTAL = 10, INTRA_VERTICAL = 26;
-
 int ct_depth(const PRED_INFO_UNIT* unit) { return unit->info >> PRED_INFO_CT_DEPTH_SHIFT & 3; }
-int intra_mode(const PRED_INFO_UNIT* unit) {
-    return unit ? unit->info >> PRED_INFO_INTRA_MODE_SHIFT & 63 : INTRA_DC;
-}
+int intra_mode(const PRED_INFO_UNIT* unit) { return unit->info >> PRED_INFO_INTRA_MODE_SHIFT & 63; }
 
 // --- Quantisation parameters (H.265 8.6.1)
 
@@ -86,7 +83,11 @@ int derive_intra_avail(const HEVRIX_CONTEXT* context, int x0, int y0, int size) 
 }
 
 // Scan order of the coefficients of 4x4 blocks, and of 8x8 luma blocks, by intra prediction mode.
-int scan_order(int mode) { return mode >= 6 && mode <= 14 ? 2 : mode >= 22 && mode <= 30 ? 1 : 0; }
+SCAN_ORDER scan_order(int mode) {
+    constexpr int kNear = 4;
+    if (std::abs(mode - INTRA_HORIZONTAL) <= kNear) return SCAN_VERTICAL;
+    return std::abs(mode - INTRA_VERTICAL) <= kNear ? SCAN_HORIZONTAL : SCAN_DIAGONAL;
+}
 
 struct TRANSFORM_NODE {
     int x, y;  // luma
@@ -114,7 +115,7 @@ int decode_transform_unit(HEVRIX_CONTEXT* context, const TRANSFORM_NODE& node, b
         if (!is_first) store_cu_qp(context);
     }
     store_pred_info(context, node.x, node.y, node.log2_size, cbf_luma,
-                    is_intra ? context->cur_intra_luma_mode : INTRA_DC);
+                    is_intra ? context->cur_intra_luma_mode : int{INTRA_DC});
 
     const bool predicts = is_intra && !context->stats_mode;
     if (predicts) {
@@ -122,8 +123,9 @@ int decode_transform_unit(HEVRIX_CONTEXT* context, const TRANSFORM_NODE& node, b
         context->dsp_intra.pred_block[node.log2_size - 2](context, node.x, node.y, 0);
     }
     const bool small = is_intra && node.log2_size <= 3;
-    if (cbf_luma && context->decode_residual_coding(context, node.x, node.y, node.log2_size, 0,
-                                                    small ? scan_order(context->cur_intra_luma_mode) : 0))
+    if (cbf_luma &&
+        context->decode_residual_coding(context, node.x, node.y, node.log2_size, 0,
+                                        small ? scan_order(context->cur_intra_luma_mode) : SCAN_DIAGONAL))
         return hevrix_fail(context->log, "decode luma residual error\n");
 
     // The chroma of four 4x4 luma blocks is one block, which comes with the fourth.
@@ -132,7 +134,7 @@ int decode_transform_unit(HEVRIX_CONTEXT* context, const TRANSFORM_NODE& node, b
     const int x = is_shared ? node.x - 4 : node.x, y = is_shared ? node.y - 4 : node.y;
     const int log2_size = is_shared ? 2 : node.log2_size - 1;
     if (predicts && is_shared) context->intra_avail = derive_intra_avail(context, x, y, 8);
-    const int scan_idx = small ? scan_order(context->cur_intra_chroma_mode) : 0;
+    const int scan_idx = small ? scan_order(context->cur_intra_chroma_mode) : SCAN_DIAGONAL;
     for (int component = 1; component < 3; ++component) {
         if (predicts) context->dsp_intra.pred_block[log2_size - 2](context, x, y, component);
         const bool cbf = component == 1 ? node.cbf_cb : node.cbf_cr;
@@ -260,7 +262,7 @@ void decode_intra_modes(HEVRIX_CONTEXT* context) {
     if (cabac.decode(context->ctx_state[CTX_INTRA_CHROMA_PRED_MODE])) {
         constexpr uint8_t chroma_modes[4] = {INTRA_PLANAR, INTRA_VERTICAL, INTRA_HORIZONTAL, INTRA_DC};
         const uint8_t mode = chroma_modes[cabac.decode_bypass_bits(2)];
-        context->intra_chroma_mode = mode == modes[0] ? 34 : mode;
+        context->intra_chroma_mode = mode == modes[0] ? uint8_t{INTRA_LAST_MODE} : mode;
     }
 }
 

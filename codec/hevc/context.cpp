@@ -62,8 +62,6 @@ void clear_picture_records(FRAME_CONTEXT* frame) {
 }  // namespace
 
 int hevrix_frame_context_init(FRAME_CONTEXT* frame) {
-    if (!frame->active_sps || !frame->active_pps)
-        return hevrix_fail(frame->log, "no sps or pps in initiating context\n");
     const PICTURE_GEOMETRY geometry = make_geometry(*frame->active_sps);
     if (geometry == frame->geometry) return 0;
 
@@ -119,8 +117,6 @@ int ctx_info_buffer_init(HEVRIX_CONTEXT* context) {
 }
 
 int hevrix_local_context_init(FRAME_CONTEXT* frame, HEVRIX_CONTEXT* context) {
-    if (!frame->active_vps || !frame->active_sps || !frame->active_pps)
-        return hevrix_fail(frame->log, "no vps or sps or pps in initiating context\n");
     static_cast<PICTURE_GEOMETRY&>(*context) = frame->geometry;
     context->log = frame->log;
     context->sps = frame->active_sps.get();

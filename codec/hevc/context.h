@@ -48,6 +48,10 @@ constexpr uint32_t PRED_INFO_CBF = 1u << 23;        // the luma transform block 
 constexpr int PRED_INFO_REF_IDX_L0_SHIFT = 24;      // 4 bits each, 15 where the list is not used
 constexpr int PRED_INFO_REF_IDX_L1_SHIFT = 28;
 
+// Of a list that is used.
+inline int pred_info_ref_idx(uint32_t info, int list) {
+    return static_cast<int>(info >> (list ? PRED_INFO_REF_IDX_L1_SHIFT : PRED_INFO_REF_IDX_L0_SHIFT) & 15);
+}
 inline int pred_info_height(uint32_t info) { return 8 << ((info >> 2) & 3) >> (info & 1); }
 inline int pred_info_width(uint32_t info) { return 8 << ((info >> 2) & 3) >> ((info >> 1) & 1); }
 
@@ -83,7 +87,6 @@ inline constexpr CTU_NEIGHBOUR kCtuNeighbours[8] = {
 struct DEBLOCK_PARAM {
     int32_t beta_offset, tc_offset;  // the coded values times 2
     int32_t deblocking_enabled;
-    int32_t slice_type;
     int32_t filter_avail;  // neighbours, decoded earlier, whose samples the loop filters may use
     int32_t slice_id;      // SliceAddrRs + 1; 0: not decoded
 };
@@ -95,7 +98,7 @@ struct TILE {
 
 // Sample adaptive offset of a CTU, by colour component; zeroed at the start of every picture.
 struct SAO_PARAM {
-    uint8_t sao_type[3];           // 0 none, 1 band, 2 edge
+    uint8_t sao_type[3];           // SAO_NONE and its kin
     uint8_t sao_band_position[3];  // of band offsets
     uint8_t sao_eo_class[3];       // of edge offsets
     int16_t sao_offset_val[3][5];  // entry 0 is 0
@@ -114,6 +117,9 @@ public:
     CTX_INFO_BUFFER(const CTX_INFO_BUFFER&) : QX_ARRAY() {}
     CTX_INFO_BUFFER& operator=(const CTX_INFO_BUFFER&) { return *this; }
 };
+
+// IntraPredModeY and IntraPredModeC; those above DC are directions.
+enum { INTRA_PLANAR = 0, INTRA_DC = 1, INTRA_HORIZONTAL = 10, INTRA_VERTICAL = 26, INTRA_LAST_MODE = 34 };
 
 // Which reference samples of an intra block are decoded already, in HEVRIX_CONTEXT::intra_avail.
 enum : int {
@@ -137,8 +143,10 @@ struct WAITING_UNIT {
 
 struct HEVRIX_CONTEXT;
 
+enum SCAN_ORDER { SCAN_DIAGONAL, SCAN_HORIZONTAL, SCAN_VERTICAL };  // scanIdx, H.265 7.4.9.11
+
 // Parses a transform block and adds its residual to the prediction. Positions are in luma samples, log2_size
-// in those of the component. scan_idx as in H.265 7.4.9.11. 0, or 1 after logging why.
+// in those of the component. scan_idx is a SCAN_ORDER. 0, or 1 after logging why.
 using hevrix_residual_fn = int(HEVRIX_CONTEXT* context, int x0, int y0, int log2_size, int component,
                                int scan_idx);
 

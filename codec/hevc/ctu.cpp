@@ -52,14 +52,14 @@ void decode_sao_component(HEVRIX_CONTEXT* context, SAO_PARAM* sao, int component
     if (component == 2) {
         sao->sao_type[2] = sao->sao_type[1];
     } else if (cabac.decode(context->ctx_state[CTX_SAO_TYPE])) {
-        sao->sao_type[component] = static_cast<uint8_t>(1 + cabac.decode_bypass());
+        sao->sao_type[component] = cabac.decode_bypass() ? SAO_EDGE : SAO_BAND;
     }
-    if (sao->sao_type[component] == 0) return;
+    if (sao->sao_type[component] == SAO_NONE) return;
 
     const int max = (1 << (std::min(context->bit_depth, 10) - 5)) - 1;
     int16_t* const offsets = sao->sao_offset_val[component] + 1;
     for (int i = 0; i < 4; ++i) offsets[i] = static_cast<int16_t>(cabac.decode_bypass_unary(max));
-    if (sao->sao_type[component] == 1) {
+    if (sao->sao_type[component] == SAO_BAND) {
         for (int i = 0; i < 4; ++i)
             if (offsets[i] && cabac.decode_bypass()) offsets[i] = static_cast<int16_t>(-offsets[i]);
         sao->sao_band_position[component] = static_cast<uint8_t>(cabac.decode_bypass_bits(5));
@@ -92,17 +92,13 @@ void decode_sao_syntax(HEVRIX_CONTEXT* context) {
 
 }  // namespace
 
-int qx_hevrix_cabac_init_state(HEVRIX_CONTEXT* context) {
+void qx_hevrix_cabac_init_state(HEVRIX_CONTEXT* context) {
     const SLICE_HEADER& slice = *context->slice;
     int init_type = 0;
     if (slice.slice_type == SLICE_P) {
         init_type = slice.cabac_init_flag ? 2 : 1;
     } else if (slice.slice_type == SLICE_B) {
         init_type = slice.cabac_init_flag ? 1 : 2;
-    } else if (slice.slice_type != SLICE_I) {
-        hevrix_log("hevrix_cabac", HEVRIX_LOG_ERROR, context->log, "%s():%d, unknow slice type\n",
-                   "qx_hevrix_cabac_init_state", 1);
-        return 1;
     }
     const int qp = std::clamp(slice.SliceQpY, 0, 51);
     for (int i = 0; i < HEVRIX_NUM_CABAC_CONTEXTS; ++i) {
@@ -112,7 +108,6 @@ int qx_hevrix_cabac_init_state(HEVRIX_CONTEXT* context) {
         context->ctx_state[i] =
             hevrix_cabac_tables.contexts[state > 63 ? (state - 64) * 2 + 1 : (63 - state) * 2];
     }
-    return 0;
 }
 
 void begin_ctu(HEVRIX_CONTEXT* context, int ctb_x, int ctb_y) {
@@ -146,9 +141,8 @@ void begin_ctu(HEVRIX_CONTEXT* context, int ctb_x, int ctb_y) {
             filter_avail |= neighbour.flag;
     }
     context->ctu_avail_flags = avail;
-    context->deblock_params[address] = {
-        slice.slice_beta_offset, slice.slice_tc_offset, !slice.slice_deblocking_filter_disabled_flag,
-        slice.slice_type,        filter_avail,          slice_id};
+    context->deblock_params[address] = {slice.slice_beta_offset, slice.slice_tc_offset,
+                                        !slice.slice_deblocking_filter_disabled_flag, filter_avail, slice_id};
 }
 
 int decode_ctu(HEVRIX_CONTEXT* context) {

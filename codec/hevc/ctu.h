@@ -41,7 +41,7 @@ enum {
 // --- CTU loops
 
 // Sets the contexts to the slice's initial state (H.265 9.3.2.2).
-int qx_hevrix_cabac_init_state(HEVRIX_CONTEXT* context);
+void qx_hevrix_cabac_init_state(HEVRIX_CONTEXT* context);
 // Sets QpY to the slice's: at the start of a slice, a tile and a wavefront row.
 void reset_qp(HEVRIX_CONTEXT* context);
 
@@ -64,12 +64,9 @@ inline bool picture_has_sao(const HEVRIX_CONTEXT* context) {
 void filter_ctu(HEVRIX_CONTEXT* context);
 constexpr int kFilterReach = 4;  // luma rows; half of that for 4:2:0 chroma
 
-// Margins of the picture being decoded, in luma samples. The columns may reach into the side margins.
-constexpr int kMarginX = 64, kMarginY = 34;
-void extend_left(const HEVRIX_CONTEXT* context, int y0, int y1);
-void extend_right(const HEVRIX_CONTEXT* context, int y0, int y1);
-void extend_top_cols(const HEVRIX_CONTEXT* context, int x0, int x1);
-void extend_bottom_cols(const HEVRIX_CONTEXT* context, int x0, int x1);
+// Fills the margins beside the luma rows from y0 to before y1, and those above and below the picture where
+// the rows touch them.
+void extend_rows(const HEVRIX_CONTEXT* context, int y0, int y1);
 
 // --- Inside a CTU
 

@@ -19,8 +19,6 @@ struct SAO_PARAM;
 
 // A slice segment whose header has been parsed.
 struct SLICE_SEGMENT {
-    int nal_unit_type;
-    int TemporalId;
     SLICE_HEADER header;
     RBSP_READER reader;  // at the first byte of the slice data
     // Bytes of slice data before each substream but the first, without emulation prevention.
@@ -39,7 +37,6 @@ struct FRAME_CONTEXT {
     // The picture, set by the header step; none when the access unit holds none or it is skipped.
     PICTURE_REF picture;
     REF_PIC_SET rps;
-    std::shared_ptr<const VPS> active_vps;
     std::shared_ptr<const SPS> active_sps;
     std::shared_ptr<const PPS> active_pps;
     std::vector<SLICE_SEGMENT> slices;  // keeps its records from picture to picture

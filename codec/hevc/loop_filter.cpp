@@ -1,3 +1,4 @@
+// The order of the loop filters behind a CTU that has just been decoded.
 #include <algorithm>
 
 #include "codec/hevc/ctu.h"

@@ -45,11 +45,11 @@ public:
         for (PRED_INFO_UNIT& unit : mGrid) unit.info = input.between(0, INT_MAX);  // most are never written
         mSao.resize(c.PicSizeInCtbsY);
         mDeblock.resize(c.PicSizeInCtbsY);
-        mPocs.resize(c.PicSizeInCtbsY * 32);
+        mPocs.resize(c.PicSizeInCtbsY * 2 * kMaxRefs);
         c.pred_info_grid = mGrid.data();
         c.sao_params = mSao.data();
         c.deblock_params = mDeblock.data();
-        mPicture.ctb_ref_poc = reinterpret_cast<int32_t(*)[32]>(mPocs.data());
+        mPicture.ctb_ref_poc = reinterpret_cast<decltype(mPicture.ctb_ref_poc)>(mPocs.data());
         for (int32_t& poc : mPocs) poc = input.between(0, 2);
 
         for (int i = 0; i < c.PicSizeInCtbsY; ++i) makeCtu(i % c.PicWidthInCtbsY, i / c.PicWidthInCtbsY);

@@ -23,10 +23,10 @@ bool read_motion(const HEVRIX_CONTEXT* context, int x, int y, PU_MOTION* motion)
     if (!(unit.info & PRED_INFO_INTER)) return false;
     motion->mv[0] = unit.mv_l0;
     motion->mv[1] = unit.mv_l1;
-    motion->ref_idx[0] = static_cast<int8_t>(
-        unit.info & PRED_INFO_PRED_L0 ? unit.info >> PRED_INFO_REF_IDX_L0_SHIFT & 15 : -1);
-    motion->ref_idx[1] = static_cast<int8_t>(
-        unit.info & PRED_INFO_PRED_L1 ? unit.info >> PRED_INFO_REF_IDX_L1_SHIFT & 15 : -1);
+    motion->ref_idx[0] =
+        static_cast<int8_t>(unit.info & PRED_INFO_PRED_L0 ? pred_info_ref_idx(unit.info, 0) : -1);
+    motion->ref_idx[1] =
+        static_cast<int8_t>(unit.info & PRED_INFO_PRED_L1 ? pred_info_ref_idx(unit.info, 1) : -1);
     return true;
 }
 
@@ -119,13 +119,12 @@ bool collocated_vector(const HEVRIX_CONTEXT* context, const DPB_PICTURE* picture
     if (lists == PRED_INFO_INTER)
         list = context->slice->NoBackwardPredFlag ? target.list : context->slice->collocated_from_l0_flag;
 
-    const int ref_idx =
-        static_cast<int>(unit.info >> (list ? PRED_INFO_REF_IDX_L1_SHIFT : PRED_INFO_REF_IDX_L0_SHIFT) & 15);
+    const int ref_idx = pred_info_ref_idx(unit.info, list);
     const int ctb = (y >> context->CtbLog2SizeY) * context->PicWidthInCtbsY + (x >> context->CtbLog2SizeY);
-    if (static_cast<bool>(picture->ctb_ref_is_lt[ctb][16 * list + ref_idx]) != target.is_lt) return false;
+    if (static_cast<bool>(picture->ctb_ref_is_lt[ctb][list][ref_idx]) != target.is_lt) return false;
 
     *mv = list ? unit.mv_l1 : unit.mv_l0;
-    const int collocated_distance = picture->poc - picture->ctb_ref_poc[ctb][16 * list + ref_idx];
+    const int collocated_distance = picture->poc - picture->ctb_ref_poc[ctb][list][ref_idx];
     const int distance = context->cur_pic->poc - target.poc;
     if (!target.is_lt && collocated_distance != distance) *mv = scale_mv(*mv, collocated_distance, distance);
     return true;

@@ -9,6 +9,17 @@
 #include "codec/common/bit_reader.h"
 #include "codec/hevc/log.h"
 
+// Limits of H.265, and those of its highest level, 6.2 (A.4.1).
+constexpr int kMaxSubLayers = 7;
+constexpr int kMaxDpbSize = 16;
+constexpr int kMaxRefs = 16;  // of a picture, and in a reference list
+constexpr int kMaxVpsCount = 16, kMaxSpsCount = 16, kMaxPpsCount = 64;
+constexpr int kMaxShortTermSets = 64;
+constexpr int kMaxRpsEntries = 32;  // short-term ones, and as many long-term ones
+constexpr int kMaxTiles = 32;       // side by side, and one above the other
+constexpr int kMaxLumaPs = 35651584;
+constexpr int kMaxLumaSide = 16888;  // the square root of 8 * kMaxLumaPs
+
 struct SCALING_LIST {
     uint8_t dc[8][6];         // [log2 of the transform size][matrixId]; rows 4 and 5 are used
     uint8_t lists[4][6][64];  // [sizeId][matrixId], raster order of a 4x4 (sizeId 0) or 8x8 matrix
@@ -17,8 +28,8 @@ struct SCALING_LIST {
 struct SHORT_TERM_RPS {
     int NumNegativePics;
     int NumDeltaPocs;
-    int DeltaPoc[32];  // the negative ones first, both kinds nearest first
-    uint8_t used_by_curr_pic[32];
+    int DeltaPoc[kMaxRpsEntries];  // the negative ones first, both kinds nearest first
+    uint8_t used_by_curr_pic[kMaxRpsEntries];
 };
 
 struct VPS {
@@ -36,13 +47,12 @@ struct SPS {
     int sps_seq_parameter_set_id;
     int sps_max_sub_layers;
     int chroma_format_idc;  // 0 (4:0:0) or 1 (4:2:0)
-    int ChromaArrayType;
     int pic_width_in_luma_samples, pic_height_in_luma_samples;
     int conf_win_left_offset, conf_win_right_offset, conf_win_top_offset, conf_win_bottom_offset;
     int BitDepthY, BitDepthC;  // both 8 or both 10
     int log2_max_pic_order_cnt_lsb;
-    int sps_max_dec_pic_buffering[7];
-    int sps_max_num_reorder_pics[7];
+    int sps_max_dec_pic_buffering[kMaxSubLayers];
+    int sps_max_num_reorder_pics[kMaxSubLayers];
 
     int MinCbLog2SizeY, CtbLog2SizeY;
     int MinTbLog2SizeY, MaxTbLog2SizeY;
@@ -61,10 +71,10 @@ struct SPS {
     uint8_t strong_intra_smoothing_enabled_flag;
 
     int num_short_term_ref_pic_sets;
-    SHORT_TERM_RPS st_ref_pic_set[64];
+    SHORT_TERM_RPS st_ref_pic_set[kMaxShortTermSets];
     int num_long_term_ref_pics_sps;
-    uint16_t lt_ref_pic_poc_lsb_sps[32];
-    uint8_t used_by_curr_pic_lt_sps_flag[32];
+    uint16_t lt_ref_pic_poc_lsb_sps[kMaxRpsEntries];
+    uint8_t used_by_curr_pic_lt_sps_flag[kMaxRpsEntries];
 
     SCALING_LIST scaling_list;
     VUI_PARAMETERS vui;
@@ -95,12 +105,11 @@ struct PPS {
     uint8_t uniform_spacing_flag;
     // In CTBs. Complete once a slice header has activated the set: tiles_width and tiles_height then hold the
     // size of the picture, in CTBs, that they were derived for.
-    int column_width[32], row_height[32];
+    int column_width[kMaxTiles], row_height[kMaxTiles];
     int tiles_width, tiles_height;
 
     uint8_t loop_filter_across_tiles_enabled_flag;
     uint8_t pps_loop_filter_across_slices_enabled_flag;
-    uint8_t deblocking_filter_control_present_flag;
     uint8_t deblocking_filter_override_enabled_flag;
     uint8_t pps_deblocking_filter_disabled_flag;
     int pps_beta_offset, pps_tc_offset;  // the coded values times 2
@@ -108,16 +117,15 @@ struct PPS {
     uint8_t lists_modification_present_flag;
     uint8_t slice_segment_header_extension_present_flag;
     int Log2ParMrgLevel;
-    int Log2MaxTransformSkipSize;
     SCALING_LIST scaling_list;
 };
 
 // The sets of a stream by their ids. Stored sets never change, so contexts that decode in parallel share
 // them.
 struct PARAMETER_SETS {
-    std::array<std::shared_ptr<const VPS>, 16> vps_list;
-    std::array<std::shared_ptr<const SPS>, 16> sps_list;
-    std::array<std::shared_ptr<const PPS>, 64> pps_list;
+    std::array<std::shared_ptr<const VPS>, kMaxVpsCount> vps_list;
+    std::array<std::shared_ptr<const SPS>, kMaxSpsCount> sps_list;
+    std::array<std::shared_ptr<const PPS>, kMaxPpsCount> pps_list;
 };
 
 // The parsers return 0, or 1 after logging why the set is refused. The record comes in zeroed.
@@ -134,6 +142,3 @@ int activate_parameter_sets(const HEVRIX_LOG_CONTEXT* log, PARAMETER_SETS* sets,
 // header.
 int decode_short_term_rps(const HEVRIX_LOG_CONTEXT* log, RBSP_READER* reader, SHORT_TERM_RPS* target,
                           const SPS* sps, int index);
-
-void set_default_scaling_list(SCALING_LIST* list);
-int decode_scaling_list_data(const HEVRIX_LOG_CONTEXT* log, RBSP_READER* reader, SCALING_LIST* list);

@@ -62,8 +62,8 @@ std::unique_ptr<DPB_PICTURE> allocate_picture(const HEVRIX_LOG_CONTEXT* log, con
 
     uint8_t* info = picture->info_buffer.get();
     picture->col_info_grid = reinterpret_cast<PRED_INFO_UNIT*>(info);
-    picture->ctb_ref_poc = reinterpret_cast<int32_t(*)[32]>(info + grid_size);
-    picture->ctb_ref_is_lt = reinterpret_cast<uint8_t(*)[32]>(info + grid_size + poc_size);
+    picture->ctb_ref_poc = reinterpret_cast<decltype(picture->ctb_ref_poc)>(info + grid_size);
+    picture->ctb_ref_is_lt = reinterpret_cast<decltype(picture->ctb_ref_is_lt)>(info + grid_size + poc_size);
     picture->geometry = geometry;
     picture->layout = layout;
     for (int i = 0; i < 3; ++i) {

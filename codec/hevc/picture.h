@@ -31,8 +31,10 @@ struct PICTURE_GEOMETRY {
     bool operator==(const PICTURE_GEOMETRY&) const = default;
 };
 
-// Where the planes lie in a picture's buffer. Every plane has a margin that repeats its edge samples:
-// 64 luma samples left and right, 34 luma rows above and below, half of that for 4:2:0 chroma.
+// Every plane has a margin that repeats its edge samples: so many for luma, half of that for chroma.
+constexpr int kMarginX = 64, kMarginY = 34;
+
+// Where the planes lie in a picture's buffer.
 struct PICTURE_LAYOUT {
     int linesize[3];         // bytes
     size_t plane_offset[3];  // of sample (0, 0), in bytes
@@ -59,15 +61,14 @@ struct DPB_PICTURE : POOLED<DPB_PICTURE> {
     uint8_t decode_flags;  // HEVRIX_SKIP_...
 
     // The reference lists of the slice being decoded, written by the thread that decodes this picture.
-    DPB_PICTURE* ref_list[2][16];
-    int ref_poc[2][16];
-    uint8_t ref_is_lt[2][16];
+    DPB_PICTURE* ref_list[2][kMaxRefs];
+    int ref_poc[2][kMaxRefs];
+    uint8_t ref_is_lt[2][kMaxRefs];
 
-    // What deblocking and the motion derivation of later pictures read: entries 0 to 15 belong to list 0, 16
-    // to 31 to list 1.
-    PRED_INFO_UNIT* col_info_grid;  // one unit per 16x16 luma block, col_grid_stride per row
-    int32_t (*ctb_ref_poc)[32];     // per CTB
-    uint8_t (*ctb_ref_is_lt)[32];   // per CTB
+    // What deblocking and the motion derivation of later pictures read.
+    PRED_INFO_UNIT* col_info_grid;          // one unit per 16x16 luma block, col_grid_stride per row
+    int32_t (*ctb_ref_poc)[2][kMaxRefs];    // per CTB
+    uint8_t (*ctb_ref_is_lt)[2][kMaxRefs];  // per CTB
 
     PICTURE_STATISTICS* statistics;  // null unless the decoder gathers statistics
 

@@ -4,15 +4,14 @@
 
 namespace {
 
-constexpr size_t kMostPictures = 33;
+constexpr size_t kMostPictures = 2 * kMaxDpbSize + 1;
 
 // As many as a conforming stream needs: what H.265 A.4.2 allows at level 6.2, for reference and again for
 // output, and the new one. Large pictures would take gigabytes otherwise.
 size_t most_pictures(const PICTURE_GEOMETRY& geometry) {
-    constexpr int64_t kMaxLumaPs = 35651584;
-    constexpr int kMaxDpbSize[4] = {16, 12, 8, 6};
+    constexpr int kDpbSizeByQuarter[4] = {kMaxDpbSize, 12, 8, 6};  // of the largest picture
     const int64_t samples = int64_t{geometry.pic_width} * geometry.pic_height;
-    return 2 * kMaxDpbSize[(4 * samples - 1) / kMaxLumaPs] + 1;
+    return 2 * kDpbSizeByQuarter[(4 * samples - 1) / kMaxLumaPs] + 1;
 }
 
 void drop_unneeded(REF_MANAGER* manager) {
@@ -50,21 +49,21 @@ PICTURE_REF next_output(REF_MANAGER* manager, int seq_id, HOLD_BACK hold_back) {
 int ref_manger_apply_rps(const HEVRIX_LOG_CONTEXT* log, REF_MANAGER* manager, const SPS& sps,
                          const SLICE_HEADER& header, const PICTURE_GEOMETRY& geometry, int seq_id,
                          REF_PIC_SET* rps) {
-    DPB_PICTURE *before[16], *after[16], *long_term[16];
+    DPB_PICTURE *before[kMaxRefs], *after[kMaxRefs], *long_term[kMaxRefs];
     int num_before = 0, num_after = 0, num_long_term = 0;
     bool failed = false;
     // Counts the entry in, unless its picture is missing or the lists are full.
     const auto use = [&](DPB_SLOT* slot, DPB_PICTURE** list, int* count, int poc) {
         if (!slot && list == long_term) {
             hevrix_log("ref", HEVRIX_LOG_ERROR, log, "%s():%d, long term reference picture not found\n",
-                       "qx_hevrix_make_ref_pic_lists_t", __LINE__);
+                       "qx_hevrix_make_ref_pic_lists_t", 1);
         } else if (!slot) {
             hevrix_log("ref", HEVRIX_LOG_ERROR, log,
                        "%s():%d, Current poc:%d, reference picture (poc = %d) not found\n",
-                       "qx_hevrix_make_ref_pic_lists_t", __LINE__, header.PicOrderCntVal, poc);
-        } else if (num_before + num_after + num_long_term == 16) {
+                       "qx_hevrix_make_ref_pic_lists_t", 2, header.PicOrderCntVal, poc);
+        } else if (num_before + num_after + num_long_term == kMaxRefs) {
             hevrix_log("ref", HEVRIX_LOG_ERROR, log, "%s():%d, more than 16 reference pictures\n",
-                       "qx_hevrix_make_ref_pic_lists_t", __LINE__);
+                       "qx_hevrix_make_ref_pic_lists_t", 3);
         } else {
             list[(*count)++] = slot->picture.get();
             return;
@@ -72,7 +71,7 @@ int ref_manger_apply_rps(const HEVRIX_LOG_CONTEXT* log, REF_MANAGER* manager, co
         failed = true;
     };
 
-    uint8_t marked[kMostPictures];  // as the pictures before this one left it
+    DPB_SLOT::MARKING marked[kMostPictures];  // as the pictures before this one left it
     for (size_t i = 0; i < manager->slots.size(); ++i) {
         DPB_SLOT& slot = manager->slots[i];
         marked[i] = slot.picture->seq_id == seq_id && slot.picture->geometry == geometry ? slot.reference
@@ -199,10 +198,10 @@ int ref_manger_build_lists(const HEVRIX_LOG_CONTEXT* log, const REF_PIC_SET& rps
     for (int list = 0; list < 2; ++list) {
         if (active[list] > 0 && rps.num_pic_total_curr == 0) {
             hevrix_log("ref", HEVRIX_LOG_ERROR, log, "%s():%d, no reference pictures\n",
-                       "qx_hevrix_ref_pic_lists_modification_t", __LINE__);
+                       "qx_hevrix_ref_pic_lists_modification_t", 4);
             return 1;
         }
-        for (int i = 0; i < 16; ++i) {
+        for (int i = 0; i < kMaxRefs; ++i) {
             if (i >= active[list]) {
                 picture->ref_list[list][i] = nullptr;
                 picture->ref_poc[list][i] = 0;

@@ -10,7 +10,7 @@
 
 struct DPB_SLOT {
     PICTURE_REF picture;
-    enum { UNUSED, SHORT_TERM, LONG_TERM } reference;
+    enum MARKING { UNUSED, SHORT_TERM, LONG_TERM } reference;
     bool waits_for_output;
     bool output_decided;  // survives a later no_output_of_prior_pics_flag
 };
@@ -24,8 +24,8 @@ struct REF_MANAGER {
 
 // The pictures that a picture may refer to, in the two initial orders of H.265 8.3.4.
 struct REF_PIC_SET {
-    PICTURE_REF pictures[2][16];
-    uint8_t is_lt[2][16];
+    PICTURE_REF pictures[2][kMaxRefs];
+    uint8_t is_lt[2][kMaxRefs];
     int num_pic_total_curr = 0;
 };
 

@@ -9,8 +9,6 @@
 
 namespace {
 
-enum { SCAN_DIAGONAL, SCAN_HORIZONTAL, SCAN_VERTICAL };
-
 // Positions of a 4x4 block and of the 4x4 sub-blocks of a transform block, as y << 4 | x.
 using SCAN = std::array<uint8_t, 64>;
 

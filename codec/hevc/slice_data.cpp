@@ -37,12 +37,7 @@ TILE find_tile(const PPS& pps, int ctb_x, int ctb_y) {
 void finish_rows(HEVRIX_CONTEXT* context, int end) {
     const int start = context->final_rows;
     if (end <= start) return;
-    if (!context->stats_mode) {
-        extend_left(context, start, end);
-        extend_right(context, start, end);
-        if (start == 0) extend_top_cols(context, -kMarginX, context->pic_width + kMarginX);
-        if (end == context->pic_height) extend_bottom_cols(context, -kMarginX, context->pic_width + kMarginX);
-    }
+    extend_rows(context, start, end);
     context->final_rows = end;
     progress_publish(context->cur_pic, 0, context->PicWidthInCtbsY, end - 1, PROGRESS_FINAL);
 }
@@ -87,17 +82,17 @@ void filter(HEVRIX_CONTEXT* context) {
 }
 
 // Contexts and QP at the first CTU of a slice, a tile or a wavefront row; elsewhere both carry on.
-int start_contexts(HEVRIX_CONTEXT* context) {
+void start_contexts(HEVRIX_CONTEXT* context) {
     const bool starts_row =
         context->pps->entropy_coding_sync_enabled_flag && context->ctb_x == context->tile.x0;
     const bool starts_tile = context->ctb_x == context->tile.x0 && context->ctb_y == context->tile.y0;
     const bool starts_slice = context->ctb_addr_rs == context->slice->SliceAddrRs;
-    if (!starts_row && !starts_tile && !starts_slice) return 0;
+    if (!starts_row && !starts_tile && !starts_slice) return;
     reset_qp(context);
     if (starts_tile || starts_slice || !(context->ctu_avail_flags & CTU_ABOVE_RIGHT))
-        return qx_hevrix_cabac_init_state(context);
-    std::memcpy(context->ctx_state, context->wpp_ctx_source, sizeof(context->ctx_state));
-    return 0;
+        qx_hevrix_cabac_init_state(context);
+    else
+        std::memcpy(context->ctx_state, context->wpp_ctx_source, sizeof(context->ctx_state));
 }
 
 // Continues the arithmetic decoder after the substream that has just ended.
@@ -130,7 +125,8 @@ int hevrixdec_decode_slice_data(HEVRIX_CONTEXT* context, const RBSP_READER& read
         // Other threads may read what is decoded already.
         if (context->deblock_params[address].slice_id) return fail_out_of_picture(context);
         begin_ctu(context, x, y);
-        if (start_contexts(context) || decode_ctu(context)) return 1;
+        start_contexts(context);
+        if (decode_ctu(context)) return 1;
         filter(context);
 
         const bool is_end_of_slice = context->cabac.decode_terminate();

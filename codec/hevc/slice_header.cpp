@@ -30,7 +30,7 @@ int decode_long_term_rps(const HEVRIX_LOG_CONTEXT* log, RBSP_READER* reader, con
     LONG_TERM_RPS* rps = &header->long_term_rps;
     const uint32_t num_sps = sps.num_long_term_ref_pics_sps > 0 ? reader->ue() : 0;
     const uint32_t num_pics = reader->ue();
-    if (num_sps > 32 || num_pics > 32 || num_sps + num_pics > 32)
+    if (uint64_t{num_sps} + num_pics > kMaxRpsEntries)
         return hevrix_fail(log, "too many long term ref pics\n");
     rps->count = num_sps + num_pics;
 
@@ -64,7 +64,7 @@ int decode_pred_weight_table(const HEVRIX_LOG_CONTEXT* log, RBSP_READER* reader,
     const uint32_t luma_denom = reader->ue();
     if (luma_denom > 7) return hevrix_fail(log, "luma_log2_weight_denom decode failed!\n");
     table->luma_log2_weight_denom = luma_denom;
-    const bool has_chroma = sps.ChromaArrayType != 0;
+    const bool has_chroma = sps.chroma_format_idc != 0;
     if (has_chroma) {
         const int chroma_denom = int(luma_denom) + reader->se();
         if (chroma_denom < 0 || chroma_denom > 7)
@@ -79,7 +79,7 @@ int decode_pred_weight_table(const HEVRIX_LOG_CONTEXT* log, RBSP_READER* reader,
     int signalled = 0;
     const int active[2] = {header->num_ref_idx_l0_active, header->num_ref_idx_l1_active};
     for (int list = 0; list < 2; ++list) {
-        bool luma_flag[16], chroma_flag[16] = {};
+        bool luma_flag[kMaxRefs], chroma_flag[kMaxRefs] = {};
         for (int i = 0; i < active[list]; ++i) signalled += luma_flag[i] = reader->flag();
         if (has_chroma)
             for (int i = 0; i < active[list]; ++i) signalled += 2 * (chroma_flag[i] = reader->flag());
@@ -121,103 +121,71 @@ int decode_entry_points(const HEVRIX_LOG_CONTEXT* log, RBSP_READER* reader, cons
     return 0;
 }
 
-// What follows slice_segment_address in an independent slice segment, up to the entry points.
-int decode_independent_part(const HEVRIX_LOG_CONTEXT* log, const SPS& sps, const PPS& pps,
-                            RBSP_READER* reader, SLICE_HEADER* header, int nal_unit_type,
-                            bool starts_sequence, int prev_tid0_poc) {
-    reader->skip(pps.num_extra_slice_header_bits);
-    const uint32_t slice_type = reader->ue();
-    if (slice_type > 2) return hevrix_fail(log, "slice type unrecognizable\n");
-    header->slice_type = slice_type;
-    header->pic_output_flag = pps.output_flag_present_flag ? reader->flag() : 1;
+// The pictures that stay for reference.
+int decode_reference_sets(const HEVRIX_LOG_CONTEXT* log, RBSP_READER* reader, const SPS& sps,
+                          SLICE_HEADER* header) {
+    const int num_sets = sps.num_short_term_ref_pic_sets;
+    if (reader->flag()) {  // short_term_ref_pic_set_sps_flag
+        if (num_sets == 0) return hevrix_fail(log, "No ref pic set list in sps\n");
+        header->short_term_rps = sps.st_ref_pic_set[reader->u(index_bits(num_sets))];
+    } else if (decode_short_term_rps(log, reader, &header->short_term_rps, &sps, num_sets))
+        return hevrix_fail(log, "decode_short_term_rps failed!");
+    if (sps.long_term_ref_pics_present_flag && decode_long_term_rps(log, reader, sps, header))
+        return hevrix_fail(log, "invalid long term rps\n");
+    return 0;
+}
 
-    header->short_term_rps = {};
-    header->long_term_rps = {};
-    header->slice_temporal_mvp_enabled_flag = 0;
-    if (nal_unit_type == NAL_IDR_W_RADL || nal_unit_type == NAL_IDR_N_LP) {
-        header->PicOrderCntVal = 0;
-    } else {
-        header->slice_pic_order_cnt_lsb = reader->u(sps.log2_max_pic_order_cnt_lsb);
-        header->PicOrderCntVal =
-            derive_poc(sps, header->slice_pic_order_cnt_lsb, prev_tid0_poc, starts_sequence);
-        const int num_sets = sps.num_short_term_ref_pic_sets;
-        if (reader->flag()) {  // short_term_ref_pic_set_sps_flag
-            if (num_sets == 0) return hevrix_fail(log, "No ref pic set list in sps\n");
-            header->short_term_rps = sps.st_ref_pic_set[reader->u(index_bits(num_sets))];
-        } else if (decode_short_term_rps(log, reader, &header->short_term_rps, &sps, num_sets))
-            return hevrix_fail(log, "decode_short_term_rps failed!");
-        if (sps.long_term_ref_pics_present_flag && decode_long_term_rps(log, reader, sps, header))
-            return hevrix_fail(log, "invalid long term rps\n");
-        if (sps.sps_temporal_mvp_enabled_flag) header->slice_temporal_mvp_enabled_flag = reader->flag();
+// What only P and B slices have.
+int decode_inter_part(const HEVRIX_LOG_CONTEXT* log, RBSP_READER* reader, const SPS& sps, const PPS& pps,
+                      SLICE_HEADER* header) {
+    const bool is_b = header->slice_type == SLICE_B;
+    uint32_t l0 = pps.num_ref_idx_l0_default_active, l1 = is_b ? pps.num_ref_idx_l1_default_active : 0;
+    if (reader->flag()) {  // num_ref_idx_active_override_flag
+        const uint32_t l0_minus1 = reader->ue(), l1_minus1 = is_b ? reader->ue() : 0;
+        if (l0_minus1 >= kMaxRefs || l1_minus1 >= kMaxRefs) return hevrix_fail(log, "too many ref pics\n");
+        l0 = l0_minus1 + 1;
+        l1 = is_b ? l1_minus1 + 1 : 0;
     }
+    header->num_ref_idx_l0_active = l0;
+    header->num_ref_idx_l1_active = l1;
 
-    header->slice_sao_luma_flag = header->slice_sao_chroma_flag = 0;
-    if (sps.sample_adaptive_offset_enabled_flag) {
-        header->slice_sao_luma_flag = reader->flag();
-        if (sps.ChromaArrayType != 0) header->slice_sao_chroma_flag = reader->flag();
+    const SHORT_TERM_RPS& short_term = header->short_term_rps;
+    const LONG_TERM_RPS& long_term = header->long_term_rps;
+    const int num_pic_total_curr =
+        std::count(short_term.used_by_curr_pic, short_term.used_by_curr_pic + short_term.NumDeltaPocs, 1) +
+        std::count(long_term.UsedByCurrPicLt, long_term.UsedByCurrPicLt + long_term.count, 1);
+    if (num_pic_total_curr == 0) return hevrix_fail(log, "no ref frames\n");
+    if (pps.lists_modification_present_flag && num_pic_total_curr > 1) {
+        const int bits = index_bits(num_pic_total_curr);
+        header->ref_pic_list_modification_flag_l0 = reader->flag();
+        if (header->ref_pic_list_modification_flag_l0)
+            for (uint32_t i = 0; i < l0; ++i) header->list_entry_l0[i] = reader->u(bits);
+        if (is_b) header->ref_pic_list_modification_flag_l1 = reader->flag();
+        if (header->ref_pic_list_modification_flag_l1)
+            for (uint32_t i = 0; i < l1; ++i) header->list_entry_l1[i] = reader->u(bits);
     }
-
-    header->num_ref_idx_l0_active = header->num_ref_idx_l1_active = 0;
-    header->ref_pic_list_modification_flag_l0 = header->ref_pic_list_modification_flag_l1 = 0;
-    header->mvd_l1_zero_flag = header->cabac_init_flag = 0;
-    header->collocated_from_l0_flag = 1;
-    header->collocated_ref_idx = 0;
-    if (slice_type != SLICE_I) {
-        const bool is_b = slice_type == SLICE_B;
-        uint32_t l0 = pps.num_ref_idx_l0_default_active, l1 = is_b ? pps.num_ref_idx_l1_default_active : 0;
-        if (reader->flag()) {  // num_ref_idx_active_override_flag
-            const uint32_t l0_minus1 = reader->ue(), l1_minus1 = is_b ? reader->ue() : 0;
-            if (l0_minus1 > 15 || l1_minus1 > 15) return hevrix_fail(log, "too many ref pics\n");
-            l0 = l0_minus1 + 1;
-            l1 = is_b ? l1_minus1 + 1 : 0;
-        }
-        header->num_ref_idx_l0_active = l0;
-        header->num_ref_idx_l1_active = l1;
-
-        const SHORT_TERM_RPS& short_term = header->short_term_rps;
-        const LONG_TERM_RPS& long_term = header->long_term_rps;
-        const int num_pic_total_curr =
-            std::count(short_term.used_by_curr_pic, short_term.used_by_curr_pic + short_term.NumDeltaPocs,
-                       1) +
-            std::count(long_term.UsedByCurrPicLt, long_term.UsedByCurrPicLt + long_term.count, 1);
-        if (num_pic_total_curr == 0) return hevrix_fail(log, "no ref frames\n");
-        if (pps.lists_modification_present_flag && num_pic_total_curr > 1) {
-            const int bits = index_bits(num_pic_total_curr);
-            header->ref_pic_list_modification_flag_l0 = reader->flag();
-            if (header->ref_pic_list_modification_flag_l0)
-                for (uint32_t i = 0; i < l0; ++i) header->list_entry_l0[i] = reader->u(bits);
-            if (is_b) header->ref_pic_list_modification_flag_l1 = reader->flag();
-            if (header->ref_pic_list_modification_flag_l1)
-                for (uint32_t i = 0; i < l1; ++i) header->list_entry_l1[i] = reader->u(bits);
-        }
-        if (is_b) header->mvd_l1_zero_flag = reader->flag();
-        if (pps.cabac_init_present_flag) header->cabac_init_flag = reader->flag();
-        if (header->slice_temporal_mvp_enabled_flag) {
-            if (is_b) header->collocated_from_l0_flag = reader->flag();
-            const uint32_t count = header->collocated_from_l0_flag ? l0 : l1;
-            const uint32_t index = count > 1 ? reader->ue() : 0;
-            if (index >= count) return hevrix_fail(log, "invalid collocated_ref_idx\n");
-            header->collocated_ref_idx = index;
-        }
-        if ((is_b ? pps.weighted_bipred_flag : pps.weighted_pred_flag) &&
-            decode_pred_weight_table(log, reader, sps, header))
-            return hevrix_fail(log, "decode pred weight table failed\n");
-        const uint32_t five_minus_max_num_merge_cand = reader->ue();
-        if (five_minus_max_num_merge_cand > 4)
-            return hevrix_fail(log, "invalid number of merging MVP candidates\n");
-        header->MaxNumMergeCand = 5 - five_minus_max_num_merge_cand;
+    if (is_b) header->mvd_l1_zero_flag = reader->flag();
+    if (pps.cabac_init_present_flag) header->cabac_init_flag = reader->flag();
+    if (header->slice_temporal_mvp_enabled_flag) {
+        if (is_b) header->collocated_from_l0_flag = reader->flag();
+        const uint32_t count = header->collocated_from_l0_flag ? l0 : l1;
+        const uint32_t index = count > 1 ? reader->ue() : 0;
+        if (index >= count) return hevrix_fail(log, "invalid collocated_ref_idx\n");
+        header->collocated_ref_idx = index;
     }
+    if ((is_b ? pps.weighted_bipred_flag : pps.weighted_pred_flag) &&
+        decode_pred_weight_table(log, reader, sps, header))
+        return hevrix_fail(log, "decode pred weight table failed\n");
+    const uint32_t five_minus_max_num_merge_cand = reader->ue();
+    if (five_minus_max_num_merge_cand > 4)
+        return hevrix_fail(log, "invalid number of merging MVP candidates\n");
+    header->MaxNumMergeCand = 5 - five_minus_max_num_merge_cand;
+    return 0;
+}
 
-    header->slice_qp_delta = reader->se();
-    header->slice_cb_qp_offset = header->slice_cr_qp_offset = 0;
-    if (pps.pps_slice_chroma_qp_offsets_present_flag) {
-        header->slice_cb_qp_offset = reader->se();
-        header->slice_cr_qp_offset = reader->se();
-        if (std::abs(pps.pps_cb_qp_offset + header->slice_cb_qp_offset) > 12 ||
-            std::abs(pps.pps_cr_qp_offset + header->slice_cr_qp_offset) > 12)
-            return hevrix_fail(log, "slice chroma qp offset out of range\n");
-    }
-
+// The PPS's settings, unless the slice overrides them.
+int decode_deblocking(const HEVRIX_LOG_CONTEXT* log, RBSP_READER* reader, const PPS& pps,
+                      SLICE_HEADER* header) {
     header->slice_deblocking_filter_disabled_flag = pps.pps_deblocking_filter_disabled_flag;
     header->slice_beta_offset = pps.pps_beta_offset;
     header->slice_tc_offset = pps.pps_tc_offset;
@@ -239,6 +207,54 @@ int decode_independent_part(const HEVRIX_LOG_CONTEXT* log, const SPS& sps, const
     return 0;
 }
 
+// What follows slice_segment_address in an independent slice segment, up to the entry points.
+int decode_independent_part(const HEVRIX_LOG_CONTEXT* log, const SPS& sps, const PPS& pps,
+                            RBSP_READER* reader, SLICE_HEADER* header, int nal_unit_type,
+                            bool starts_sequence, int prev_tid0_poc) {
+    reader->skip(pps.num_extra_slice_header_bits);
+    const uint32_t slice_type = reader->ue();
+    if (slice_type > 2) return hevrix_fail(log, "slice type unrecognizable\n");
+    header->slice_type = slice_type;
+    header->pic_output_flag = pps.output_flag_present_flag ? reader->flag() : 1;
+
+    header->short_term_rps = {};
+    header->long_term_rps = {};
+    header->slice_temporal_mvp_enabled_flag = 0;
+    if (nal_unit_type == NAL_IDR_W_RADL || nal_unit_type == NAL_IDR_N_LP) {
+        header->PicOrderCntVal = 0;
+    } else {
+        header->slice_pic_order_cnt_lsb = reader->u(sps.log2_max_pic_order_cnt_lsb);
+        header->PicOrderCntVal =
+            derive_poc(sps, header->slice_pic_order_cnt_lsb, prev_tid0_poc, starts_sequence);
+        if (decode_reference_sets(log, reader, sps, header)) return 1;
+        if (sps.sps_temporal_mvp_enabled_flag) header->slice_temporal_mvp_enabled_flag = reader->flag();
+    }
+
+    header->slice_sao_luma_flag = header->slice_sao_chroma_flag = 0;
+    if (sps.sample_adaptive_offset_enabled_flag) {
+        header->slice_sao_luma_flag = reader->flag();
+        if (sps.chroma_format_idc != 0) header->slice_sao_chroma_flag = reader->flag();
+    }
+
+    header->num_ref_idx_l0_active = header->num_ref_idx_l1_active = 0;
+    header->ref_pic_list_modification_flag_l0 = header->ref_pic_list_modification_flag_l1 = 0;
+    header->mvd_l1_zero_flag = header->cabac_init_flag = 0;
+    header->collocated_from_l0_flag = 1;
+    header->collocated_ref_idx = 0;
+    if (slice_type != SLICE_I && decode_inter_part(log, reader, sps, pps, header)) return 1;
+
+    header->slice_qp_delta = reader->se();
+    header->slice_cb_qp_offset = header->slice_cr_qp_offset = 0;
+    if (pps.pps_slice_chroma_qp_offsets_present_flag) {
+        header->slice_cb_qp_offset = reader->se();
+        header->slice_cr_qp_offset = reader->se();
+        if (std::abs(pps.pps_cb_qp_offset + header->slice_cb_qp_offset) > 12 ||
+            std::abs(pps.pps_cr_qp_offset + header->slice_cr_qp_offset) > 12)
+            return hevrix_fail(log, "slice chroma qp offset out of range\n");
+    }
+    return decode_deblocking(log, reader, pps, header);
+}
+
 }  // namespace
 
 int decode_slice_header(const HEVRIX_LOG_CONTEXT* log, PARAMETER_SETS* sets, RBSP_READER* reader,
@@ -248,7 +264,7 @@ int decode_slice_header(const HEVRIX_LOG_CONTEXT* log, PARAMETER_SETS* sets, RBS
     header->first_slice_seg_in_pic_flag = reader->flag();
     header->no_output_of_prior_pics_flag = nal_is_irap(nal_unit_type) && reader->flag();
     const uint32_t pps_id = reader->ue();
-    if (pps_id > 63) return hevrix_fail(log, "pps_id in slice header out of range\n");
+    if (pps_id >= kMaxPpsCount) return hevrix_fail(log, "pps_id in slice header out of range\n");
     header->slice_pic_parameter_set_id = pps_id;
     if (activate_parameter_sets(log, sets, pps_id)) return hevrix_fail(log, "parameter set error\n");
     const PPS& pps = *sets->pps_list[pps_id];
@@ -279,9 +295,7 @@ int decode_slice_header(const HEVRIX_LOG_CONTEXT* log, PARAMETER_SETS* sets, RBS
             return hevrix_fail(log, "slice_segment_header_extension_present_flag out of range\n");
         reader->skip(int64_t{length} * 8);
     }
-    bool aligned = reader->flag();  // byte_alignment( ): a one, then zeros
-    while (!reader->byte_aligned()) aligned &= !reader->flag();
-    if (reader->over_read() || !aligned)
+    if (!reader->trailing_bits() || reader->over_read())  // byte_alignment( )
         return hevrix_fail(log, "bits left less to zero or byte align failed\n");
 
     header->SliceQpY = pps.init_qp + header->slice_qp_delta;

@@ -9,18 +9,18 @@ enum { SLICE_B = 0, SLICE_P = 1, SLICE_I = 2 };
 
 struct LONG_TERM_RPS {
     int count;
-    int PocLt[32];  // the whole POC where delta_poc_msb_present_flag is set, else its low bits
-    uint8_t UsedByCurrPicLt[32];
-    uint8_t delta_poc_msb_present_flag[32];
+    int PocLt[kMaxRpsEntries];  // the whole POC where delta_poc_msb_present_flag is set, else its low bits
+    uint8_t UsedByCurrPicLt[kMaxRpsEntries];
+    uint8_t delta_poc_msb_present_flag[kMaxRpsEntries];
 };
 
 struct PRED_WEIGHT_TABLE {
     uint8_t luma_log2_weight_denom;
     int16_t chroma_log2_weight_denom;
-    int16_t LumaWeight[2][16];  // [list][reference index]
-    int16_t ChromaWeight[2][16][2];
-    int16_t luma_offset[2][16];  // offsets in 8-bit sample units
-    int16_t ChromaOffset[2][16][2];
+    int16_t LumaWeight[2][kMaxRefs];  // [list][reference index]
+    int16_t ChromaWeight[2][kMaxRefs][2];
+    int16_t luma_offset[2][kMaxRefs];  // offsets in 8-bit sample units
+    int16_t ChromaOffset[2][kMaxRefs][2];
 };
 
 struct SLICE_HEADER {
@@ -40,7 +40,7 @@ struct SLICE_HEADER {
     uint8_t slice_sao_luma_flag, slice_sao_chroma_flag;
     int num_ref_idx_l0_active, num_ref_idx_l1_active;
     uint8_t ref_pic_list_modification_flag_l0, ref_pic_list_modification_flag_l1;
-    uint8_t list_entry_l0[16], list_entry_l1[16];
+    uint8_t list_entry_l0[kMaxRefs], list_entry_l1[kMaxRefs];
     uint8_t mvd_l1_zero_flag;
     uint8_t cabac_init_flag;
     uint8_t collocated_from_l0_flag;

@@ -109,10 +109,10 @@ int HEADER_STEP::decode_sei(RBSP_READER* reader) const {
         return sum;
     };
     if (read_sum() != kActiveParameterSets) return 0;
-    read_sum();  // payloadSize
-    reader->skip(4 + 1 + 1);
+    read_sum();               // payloadSize
+    reader->skip(4 + 1 + 1);  // active_video_parameter_set_id and two flags
     const uint32_t num_sps_ids_minus1 = reader->ue(), first_sps_id = reader->ue();
-    if (num_sps_ids_minus1 > 15 || first_sps_id > 15) {
+    if (num_sps_ids_minus1 >= kMaxSpsCount || first_sps_id >= kMaxSpsCount) {
         hevrix_fail(mStream->log, "invalid active_sps_id\n");
         hevrix_fail(mStream->log, "decode sei active parameter set error\n");
         return hevrix_fail(mStream->log, "decode sei failed\n");
@@ -165,7 +165,6 @@ int HEADER_STEP::decode_first_slice(const FRAME_CTX_NAL_INFO& nal, const RBSP_RE
     mPictureType = nal.nal_unit_type;
     mFrame->active_pps = mStream->sets.pps_list[mHeader.slice_pic_parameter_set_id];
     mFrame->active_sps = mStream->sets.sps_list[mFrame->active_pps->pps_seq_parameter_set_id];
-    mFrame->active_vps = mStream->sets.vps_list[mFrame->active_sps->sps_video_parameter_set_id];
     if (updates_prev_tid0_poc(nal.nal_unit_type, nal.TemporalId))
         mStream->prev_tid0_poc = mHeader.PicOrderCntVal;
     if (starts_sequence) {
@@ -250,8 +249,6 @@ int HEADER_STEP::start_picture(const FRAME_CTX_NAL_INFO& nal) {
 void HEADER_STEP::add_slice(const FRAME_CTX_NAL_INFO& nal, const RBSP_READER& reader) {
     if (mFrame->slices.size() == size_t(mFrame->num_slices)) mFrame->slices.emplace_back();
     SLICE_SEGMENT& slice = mFrame->slices[mFrame->num_slices++];
-    slice.nal_unit_type = nal.nal_unit_type;
-    slice.TemporalId = nal.TemporalId;
     slice.header = mHeader;
     slice.reader = reader;
 

@@ -16,7 +16,7 @@ int decode_ctus(HEVRIX_CONTEXT* context, int y) {
     reset_qp(context);
     for (int x = 0; x < width; ++x) {
         if (y > 0) progress_wait(picture, std::min(x + 2, width - 1), y * size - 1, PROGRESS_DECODED);
-        if (x == 0 && y == 0 && qx_hevrix_cabac_init_state(context)) return 1;
+        if (x == 0 && y == 0) qx_hevrix_cabac_init_state(context);
         if (x == 0 && y > 0)
             std::memcpy(context->ctx_state, context->wpp_ctx_source, sizeof(context->ctx_state));
         begin_ctu(context, x, y);
@@ -47,12 +47,7 @@ int decode_ctu_line_data(HEVRIX_CONTEXT* context, int y) {
     const bool is_last = y == context->PicHeightInCtbsY - 1;
     const int start = std::max(y * size - kFilterReach, 0),
               end = is_last ? height : (y + 1) * size - kFilterReach;
-    if (!context->stats_mode) {
-        extend_left(context, start, end);
-        extend_right(context, start, end);
-        if (y == 0) extend_top_cols(context, -kMarginX, context->pic_width + kMarginX);
-        if (is_last) extend_bottom_cols(context, -kMarginX, context->pic_width + kMarginX);
-    }
+    extend_rows(context, start, end);
     if (y > 0) progress_wait(picture, width - 1, start - 1, PROGRESS_FINAL);
     progress_publish(picture, 0, width, end - 1, PROGRESS_FINAL);
     return result;
@@ -84,7 +79,7 @@ int hevrix_thread_decode_wpp_slice_data(FRAME_CONTEXT* frame) {
             *context = *first;
             if (ctx_info_buffer_init(context)) return 1;
             // Through these lines a row leaves samples to the next.
-            std::copy_n(&first->deblock_line[0][0], 6, &context->deblock_line[0][0]);
+            std::memcpy(context->deblock_line, first->deblock_line, sizeof(first->deblock_line));
             std::copy_n(first->sao_line_a, 3, context->sao_line_a);
             std::copy_n(first->sao_line_b, 3, context->sao_line_b);
             context->wpp_ctx_source = above->wpp_ctx_storage;

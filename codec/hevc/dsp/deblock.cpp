@@ -22,19 +22,20 @@ bool far_apart(MOTION_VECTOR a, MOTION_VECTOR b) {
     return std::abs(a.x - b.x) >= 4 || std::abs(a.y - b.y) >= 4;
 }
 
+using REF_POCS = const int32_t (*)[kMaxRefs];  // of a CTU, by list
+
 // The boundary strength between inter blocks from their motion alone. The pictures are told apart by their
 // order counts, in the lists of each block's own CTU.
-int motion_strength(const PRED_INFO_UNIT& p, const PRED_INFO_UNIT& q, const int32_t* p_pocs,
-                    const int32_t* q_pocs) {
+int motion_strength(const PRED_INFO_UNIT& p, const PRED_INFO_UNIT& q, REF_POCS p_pocs, REF_POCS q_pocs) {
     constexpr uint32_t references = PRED_INFO_INTER | 0xffu << PRED_INFO_REF_IDX_L0_SHIFT;
     if (((p.info ^ q.info) & references) == 0 && p.mv_l0 == q.mv_l0 && p.mv_l1 == q.mv_l1 && p_pocs == q_pocs)
         return 0;
 
-    const auto poc0 = [](const PRED_INFO_UNIT& unit, const int32_t* pocs) {
-        return pocs[unit.info >> PRED_INFO_REF_IDX_L0_SHIFT & 15];
+    const auto poc0 = [](const PRED_INFO_UNIT& unit, REF_POCS pocs) {
+        return pocs[0][pred_info_ref_idx(unit.info, 0)];
     };
-    const auto poc1 = [](const PRED_INFO_UNIT& unit, const int32_t* pocs) {
-        return pocs[16 + (unit.info >> PRED_INFO_REF_IDX_L1_SHIFT & 15)];
+    const auto poc1 = [](const PRED_INFO_UNIT& unit, REF_POCS pocs) {
+        return pocs[1][pred_info_ref_idx(unit.info, 1)];
     };
     const bool p_bi = (p.info & PRED_INFO_INTER) == PRED_INFO_INTER;
     const bool q_bi = (q.info & PRED_INFO_INTER) == PRED_INFO_INTER;
@@ -74,8 +75,8 @@ struct edge_pass {
                                      : units[u * context->grid_stride + v];
     }
 
-    void find_strengths(edge_run* runs, int u, int v, int length, const PRED_INFO_UNIT& q,
-                        const int32_t* p_pocs, const int32_t* q_pocs) const;
+    void find_strengths(edge_run* runs, int u, int v, int length, const PRED_INFO_UNIT& q, REF_POCS p_pocs,
+                        REF_POCS q_pocs) const;
     void filter_luma(const edge_run* runs, int u) const;
     void filter_chroma(const edge_run* runs, int u) const;
     void run(int p_ctu, int q_ctu) const;
@@ -84,7 +85,7 @@ struct edge_pass {
 // The strengths along one block q, which the edge meets from v on.
 template <direction dir>
 void edge_pass<dir>::find_strengths(edge_run* runs, int u, int v, int length, const PRED_INFO_UNIT& q,
-                                    const int32_t* p_pocs, const int32_t* q_pocs) const {
+                                    REF_POCS p_pocs, REF_POCS q_pocs) const {
     const int transform_size = std::max(pred_info_width(q.info), pred_info_height(q.info)) >>
                                2 << (q.info & PRED_INFO_PIECE ? 1 : 0);
     const uint32_t coefficients = (u & (transform_size - 1)) == 0 ? PRED_INFO_CBF : 0u;
@@ -109,7 +110,10 @@ void edge_pass<dir>::find_strengths(edge_run* runs, int u, int v, int length, co
                             static_cast<uint8_t>(keep)};
             if (next - v == 1) {
                 const edge_run& other = runs[v >> 1];
-                v & 1 ? run.strength[0] = other.strength[0] : run.strength[1] = other.strength[1];
+                if (v & 1)
+                    run.strength[0] = other.strength[0];
+                else
+                    run.strength[1] = other.strength[1];
             }
             std::fill(runs + (v >> 1), runs + ((next + 1) >> 1), run);
         }

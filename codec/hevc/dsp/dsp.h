@@ -208,10 +208,16 @@ struct HEVRIX_DSP_DEBLOCK {
 
 // --- Sample adaptive offset ---
 
+enum { SAO_NONE, SAO_BAND, SAO_EDGE };                           // SaoTypeIdx
+enum { SAO_HORIZONTAL, SAO_VERTICAL, SAO_FALLING, SAO_RISING };  // SaoEoClass: where the two neighbours lie
+
+constexpr int sao_mode(int type, int edge_class) { return type << 4 | edge_class; }
+
 struct HEVRIX_DSP_SAO {
     // One CTU row, all components, after deblocking the next one too; top is its first luma row.
     void (*sao_row)(HEVRIX_CONTEXT* context, int top);
-    // One block with explicit neighbours: left[-1..height] and above[-1..width] are untyped samples.
+    // One block with explicit neighbours: left[-1..height] and above[-1..width] are untyped samples. The
+    // table has the offsets by band or by edge shape, mode is a sao_mode, available the CTU_... flags.
     void (*sao_block)(uint8_t* dst, int pitch, const void* left, const void* above, const int8_t* table,
                       int mode, int width, int height, int available);
     // One CTU, all components, after deblocking the CTU to its right; x and y are its first luma sample. The

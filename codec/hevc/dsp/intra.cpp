@@ -11,8 +11,6 @@
 namespace hevrix {
 namespace {
 
-enum { PLANAR = 0, DC = 1, HORIZONTAL = 10, VERTICAL = 26 };
-
 // ---- Kernels ----
 
 template <int depth, int log2n>
@@ -266,7 +264,7 @@ int pred_block(HEVRIX_CONTEXT* context, int x0, int y0, int component) {
     constexpr int n = 1 << log2n;
     const HEVRIX_DSP_INTRA& dsp = context->dsp_intra;
     const int mode = component == 0 ? context->cur_intra_luma_mode : context->cur_intra_chroma_mode;
-    if (mode > 34) return 1;
+    if (mode > INTRA_LAST_MODE) return 1;
 
     const int shift_x = context->shift_x[component], shift_y = context->shift_y[component];
     const int stride = context->cur_pic->linesize[component] / static_cast<int>(sizeof(sample<depth>));
@@ -286,15 +284,16 @@ int pred_block(HEVRIX_CONTEXT* context, int x0, int y0, int component) {
     } else if (context->pps->constrained_intra_pred_flag) {
         gather_constrained<depth>(gathered, block, dst, stride, context);
     } else {
-        gather<depth>(gathered, block, dst, stride, mode != DC && mode != HORIZONTAL && mode != VERTICAL);
+        gather<depth>(gathered, block, dst, stride,
+                      mode != INTRA_DC && mode != INTRA_HORIZONTAL && mode != INTRA_VERTICAL);
     }
 
     const sample<depth>*top = gathered.top(), *left = gathered.left();
-    if (log2n > 2 && mode != DC && (component == 0 || context->sps->ChromaArrayType == 3)) {
+    if (log2n > 2 && mode != INTRA_DC && component == 0) {
         constexpr int threshold = log2n == 3 ? 7 : log2n == 4 ? 1 : 0;
-        if (std::min(std::abs(mode - VERTICAL), std::abs(mode - HORIZONTAL)) > threshold) {
+        if (std::min(std::abs(mode - INTRA_VERTICAL), std::abs(mode - INTRA_HORIZONTAL)) > threshold) {
             constexpr int flat = 1 << (depth - 5);
-            if (log2n == 5 && component == 0 && context->sps->strong_intra_smoothing_enabled_flag &&
+            if (log2n == 5 && context->sps->strong_intra_smoothing_enabled_flag &&
                 std::abs(top[-1] + top[63] - 2 * top[31]) < flat &&
                 std::abs(left[-1] + left[63] - 2 * left[31]) < flat)
                 dsp.filter_ref_strong(top, left, smoothed.top(), smoothed.left());
@@ -307,18 +306,18 @@ int pred_block(HEVRIX_CONTEXT* context, int x0, int y0, int component) {
 
     const bool filter_edge = component == 0 && n < 32;
     switch (mode) {
-        case PLANAR:
+        case INTRA_PLANAR:
             dsp.pred_planar[log2n - 2](dst, stride, top, left);
             break;
-        case DC:
+        case INTRA_DC:
             dsp.pred_dc[log2n - 2](dst, stride, top, left);
             if (filter_edge) dsp.filter_edge_dc(dst, stride, log2n, top, left);
             break;
-        case HORIZONTAL:
+        case INTRA_HORIZONTAL:
             dsp.pred_horizontal[log2n - 2](dst, stride, left);
             if (filter_edge) dsp.filter_edge_horizontal(dst, stride, log2n, top, left);
             break;
-        case VERTICAL:
+        case INTRA_VERTICAL:
             dsp.pred_vertical[log2n - 2](dst, stride, top);
             if (filter_edge) dsp.filter_edge_vertical(dst, stride, log2n, top, left);
             break;
@@ -349,7 +348,7 @@ void install(HEVRIX_DSP_INTRA* table) {
     table->filter_ref = filter_ref<depth>;
     table->filter_ref_strong = filter_ref_strong<depth>;
     std::fill(std::begin(table->pred_angular), std::end(table->pred_angular), pred_angular<depth>);
-    table->pred_angular[HORIZONTAL - 2] = table->pred_angular[VERTICAL - 2] = nullptr;
+    table->pred_angular[INTRA_HORIZONTAL - 2] = table->pred_angular[INTRA_VERTICAL - 2] = nullptr;
 }
 
 }  // namespace

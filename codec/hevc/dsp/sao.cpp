@@ -11,8 +11,6 @@
 namespace hevrix {
 namespace {
 
-enum { BAND_OFFSET = 1, EDGE_OFFSET = 2 };
-
 template <int depth>
 void filter_edge(uint8_t* out, int pitch, const uint8_t* in, int in_pitch, int step, const int8_t* offsets,
                  int width, int height) {
@@ -54,13 +52,13 @@ struct sample_copy {
 template <int depth, const SAO_KERNELS& kernels>
 void sao_block(uint8_t* dst, int pitch, const void* left_column, const void* above, const int8_t* table,
                int mode, int width, int height, int available) {
-    if (mode >> 4 == BAND_OFFSET) return kernels.band(dst, pitch, table, width, height);
+    if (mode < sao_mode(SAO_EDGE, 0)) return kernels.band(dst, pitch, table, width, height);
 
     constexpr int bytes = sizeof(sample<depth>);
     const auto* left = static_cast<const sample<depth>*>(left_column);
     const int row_bytes = width * bytes, last_column = row_bytes - bytes, last_row = (height - 1) * pitch;
-    const int edge_class = mode & 15;
-    const bool across = edge_class != 1, down = edge_class != 0;
+    const int edge_class = mode - sao_mode(SAO_EDGE, 0);
+    const bool across = edge_class != SAO_VERTICAL, down = edge_class != SAO_HORIZONTAL;
 
     sample_copy copy;
     std::memcpy(copy.at(-1) - bytes, static_cast<const uint8_t*>(above) - bytes, row_bytes + 2 * bytes);
@@ -74,9 +72,9 @@ void sao_block(uint8_t* dst, int pitch, const void* left_column, const void* abo
     kernels.edge(dst, pitch, copy.at(0), sample_copy::pitch, steps[edge_class], table, width, height);
 
     constexpr int sides = CTU_LEFT | CTU_RIGHT | CTU_ABOVE | CTU_BELOW;
-    const int corners = edge_class == 2   ? CTU_ABOVE_LEFT | CTU_BELOW_RIGHT
-                        : edge_class == 3 ? CTU_ABOVE_RIGHT | CTU_BELOW_LEFT
-                                          : 0;
+    const int corners = edge_class == SAO_FALLING  ? CTU_ABOVE_LEFT | CTU_BELOW_RIGHT
+                        : edge_class == SAO_RISING ? CTU_ABOVE_RIGHT | CTU_BELOW_LEFT
+                                                   : 0;
     if ((available & (sides | corners)) == (sides | corners)) return;
 
     // Samples with a neighbour that is not available get their old value back. Two corners of the diagonal
@@ -88,7 +86,7 @@ void sao_block(uint8_t* dst, int pitch, const void* left_column, const void* abo
         sample<depth> filtered;
     } ends[2] = {{dst, copy.at(0), CTU_ABOVE_LEFT, 0},
                  {dst + last_row + last_column, copy.at(height - 1) + last_column, CTU_BELOW_RIGHT, 0}};
-    if (edge_class == 3) {
+    if (edge_class == SAO_RISING) {
         ends[0] = {dst + last_column, copy.at(0) + last_column, CTU_ABOVE_RIGHT, 0};
         ends[1] = {dst + last_row, copy.at(height - 1), CTU_BELOW_LEFT, 0};
     }
@@ -143,7 +141,7 @@ struct plane {
         return context->sao_params[ctu_y * context->PicWidthInCtbsY + ctu_x];
     }
     bool needs_left(const SAO_PARAM& param) const {
-        return param.sao_type[component] == EDGE_OFFSET && param.sao_eo_class[component] != 1;
+        return param.sao_type[component] == SAO_EDGE && param.sao_eo_class[component] != SAO_VERTICAL;
     }
 
     // The samples of one column, from a row on.
@@ -182,11 +180,11 @@ void filter_block(const plane& p, const SAO_PARAM& param, int x, int y, int widt
     const int c = p.component;
     const int16_t* values = param.sao_offset_val[c];
     int8_t table[32] = {};
-    int mode = BAND_OFFSET << 4;
-    if (param.sao_type[c] == BAND_OFFSET) {
+    int mode = sao_mode(SAO_BAND, 0);
+    if (param.sao_type[c] == SAO_BAND) {
         for (int k = 0; k < 4; ++k) table[(param.sao_band_position[c] + k) & 31] = values[k + 1];
     } else {
-        mode = EDGE_OFFSET << 4 | param.sao_eo_class[c];
+        mode = sao_mode(SAO_EDGE, param.sao_eo_class[c]);
         constexpr int order[5] = {1, 2, 0, 3, 4};
         for (int k = 0; k < 5; ++k) table[k] = values[order[k]];
     }

@@ -13,9 +13,10 @@ TEST(Sao, VectorFormsGiveThePortableSamples) {
         for (int round = 0; round < 3000; ++round) {
             const KernelPlane before(input, 160, 80, depth);
             KernelPlane sides(input, 80, 2, depth);
-            const int width = 4 * input.between(2, 16), height = 2 * input.between(1, 32);
+            const int width = 4 * input.between(1, 16), height = 2 * input.between(1, 32);
             const bool band = input.between(0, 4) == 0;
-            const int mode = band ? 0x10 : 0x20 | input.between(0, 3), available = input.between(0, 255);
+            const int mode = band ? sao_mode(SAO_BAND, 0) : sao_mode(SAO_EDGE, input.between(0, 3));
+            const int available = input.between(0, 255);
             int8_t table[32] = {};
             for (int i = 0; i < (band ? 32 : 5); ++i) table[i] = input.between(-largest, largest);
             KernelPlane portable = before, fast = before;
