@@ -158,6 +158,16 @@ TEST_F(AudioOutletOnSdl, ADeviceMixesTheSourcesThatPlay) {
     EXPECT_THAT(levels, ElementsAre(1, 11, 10));
 }
 
+TEST_F(AudioOutletOnSdl, ALostDeviceIsOpenedAgain) {
+    setenv("SDL_DISKAUDIOFILE", "/dev/full", 1);  // SDL gives a device up when a write to it fails
+    TestAudioPipeline pipeline;
+    pipeline.script.usesSdl = true;
+    pipeline.start();
+    pipeline.play(100);
+    EXPECT_TRUE(pipeline.events->await([](auto& log) { return log.count(MessageKind::kDeviceOpened) >= 2; }));
+    EXPECT_GE(pipeline.outlet->getIntValue(key::kAudioWriteFailCount, 0), 1);
+}
+
 TEST_F(AudioOutletOnSdl, AMissingSoundCardLeavesStandardErrorToTheHost) {
     setenv("SDL_AUDIODRIVER", "alsa", 1);
     setenv("AUDIODEV", "no such card", 1);
