@@ -1,10 +1,9 @@
 #include "platform/beaconry.h"
 
-#include <curl/curl.h>
-
 #include <map>
 
 #include "platform/broken_pipe.h"
+#include "platform/curl_setup.h"
 #include "platform/process_service.h"
 #include "platform/record_queue.h"
 
@@ -70,7 +69,6 @@ private:
         curl_easy_setopt(curl, CURLOPT_WRITEFUNCTION, ignoreAnswer);
         curl_easy_setopt(curl, CURLOPT_CONNECTTIMEOUT_MS, kConnectTimeoutMs);
         curl_easy_setopt(curl, CURLOPT_TIMEOUT_MS, kRequestTimeoutMs);
-        curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);
         curl_easy_setopt(curl, CURLOPT_NOPROGRESS, 0L);
         curl_easy_setopt(curl, CURLOPT_XFERINFOFUNCTION, checkCancelled);
         curl_easy_setopt(curl, CURLOPT_XFERINFODATA, &isCancelled);
@@ -84,7 +82,6 @@ private:
     }
 
     struct Free {
-        void operator()(curl_slist* list) const { curl_slist_free_all(list); }
         void operator()(CURL* curl) const {
             const platform::BrokenPipeGuard guard;  // closing a TLS connection writes
             curl_easy_cleanup(curl);
@@ -92,9 +89,8 @@ private:
     };
 
     const std::string mUrl;
-    const std::unique_ptr<curl_slist, Free> mHeaders{
-        curl_slist_append(nullptr, "Content-Type: application/octet-stream")};
-    const std::unique_ptr<CURL, Free> mCurl{curl_easy_init()};
+    const platform::CurlList mHeaders{curl_slist_append(nullptr, "Content-Type: application/octet-stream")};
+    const std::unique_ptr<CURL, Free> mCurl{platform::makeCurlEasy().release()};
     // By kind, the records of lost batches that say who is sending. Later events mean nothing without them.
     std::map<char, std::string> mOwed;
     RecordQueue mQueue;
@@ -105,8 +101,8 @@ using Library = platform::ProcessService<Uploader>;
 }  // namespace
 
 void BeaconryInit(const std::string& reportUrl, void (*log)(const std::string& line)) {
-    // First, so that the TLS library is still there when the last records leave at exit.
-    curl_global_init(CURL_GLOBAL_DEFAULT);
+    // The uploader starts the TLS library before the service arranges its own end, so at exit that library is
+    // still there when the last records leave.
     Library::start(std::make_shared<Uploader>(reportUrl, log));
 }
 

@@ -1,14 +1,15 @@
 #include "platform/http_stream.h"
 
 #include <arpa/inet.h>
-#include <curl/curl.h>
 #include <netdb.h>
 #include <strings.h>
 #include <sys/socket.h>
 
 #include <algorithm>
-#include <cstdlib>
-#include <cstring>
+#include <charconv>
+#include <optional>
+
+#include "platform/curl_setup.h"
 
 namespace platform {
 
@@ -22,13 +23,11 @@ constexpr size_t kMaxHeaderBytes = 256 * 1024;
 constexpr long kReceiveBytes = 64 * 1024;
 constexpr long kPartialContent = 206;
 
-template <auto destroy>
-struct Deleter {
-    void operator()(auto* object) const { destroy(object); }
-};
-using List = std::unique_ptr<curl_slist, Deleter<curl_slist_free_all>>;
+enum class StatusClass { kInterim = 1, kSuccess = 2, kRedirect = 3 };
 
-void append(List& list, const std::string& line) {
+StatusClass classOf(long status) { return static_cast<StatusClass>(status / 100); }
+
+void append(CurlList& list, const std::string& line) {
     list.reset(curl_slist_append(list.release(), line.c_str()));
 }
 
@@ -43,7 +42,7 @@ public:
     std::string get(CURLUPart part) const {
         char* text = nullptr;
         curl_url_get(mUrl.get(), part, &text, part == CURLUPART_PORT ? CURLU_DEFAULT_PORT : 0);
-        const std::unique_ptr<char, Deleter<curl_free>> owner(text);
+        const std::unique_ptr<char, CurlDeleter<curl_free>> owner(text);
         return text ? text : "";
     }
 
@@ -57,7 +56,7 @@ public:
     std::string server() const { return get(CURLUPART_HOST) + ':' + get(CURLUPART_PORT); }
 
 private:
-    const std::unique_ptr<CURLU, Deleter<curl_url_cleanup>> mUrl{curl_url()};
+    const std::unique_ptr<CURLU, CurlDeleter<curl_url_cleanup>> mUrl{curl_url()};
 };
 
 bool isHeader(const std::string& line, std::string_view nameAndColon) {
@@ -68,6 +67,15 @@ bool isHeader(const std::string& line, std::string_view nameAndColon) {
 std::string hostName(const std::string& line) {
     const size_t value = line.find_first_not_of(' ', line.find(':') + 1);
     return value == line.npos ? "" : Url("https://" + line.substr(value)).get(CURLUPART_HOST);
+}
+
+// "bytes 100-199/200" gives 100.
+std::optional<int64_t> firstByteOf(std::string_view contentRange) {
+    constexpr std::string_view kUnit = "bytes ";
+    if (!contentRange.starts_with(kUnit)) return std::nullopt;
+    int64_t first = 0;
+    const auto result = std::from_chars(contentRange.begin() + kUnit.size(), contentRange.end(), first);
+    return result.ec == std::errc() ? std::optional(first) : std::nullopt;
 }
 
 HttpFailure failureOf(CURLcode code) {
@@ -125,7 +133,6 @@ private:
 
     void set(CURLoption option, auto value) { curl_easy_setopt(mEasy.get(), option, value); }
     void setAddress(const std::string& text);
-    void setTrust();
     void setCallbacks();
     void enter(Phase phase);
     HttpFailure runUntil(auto isReady);
@@ -138,7 +145,7 @@ private:
     const Interrupter& mInterrupter;
     HttpObserver& mObserver;
 
-    List mHeaders, mConnectTo;
+    CurlList mHeaders, mConnectTo;
     char mReason[CURL_ERROR_SIZE] = {};
     Phase mPhase = Phase::kResolving;
     Clock::time_point mDeadline;
@@ -148,26 +155,23 @@ private:
     bool mIsDone = false;
     CURLcode mResult = CURLE_OK;
 
-    std::unique_ptr<CURL, Deleter<curl_easy_cleanup>> mEasy;
-    std::unique_ptr<CURLM, Deleter<curl_multi_cleanup>> mMulti;
+    const CurlEasy mEasy = makeCurlEasy();
+    const std::unique_ptr<CURLM, CurlDeleter<curl_multi_cleanup>> mMulti{curl_multi_init()};
 };
 
 HttpStream::Transfer::Transfer(const HttpStream& stream, const std::string& url, int64_t position)
     : mSettings(stream.mSettings), mInterrupter(stream.mInterrupter), mObserver(stream.mObserver) {
-    [[maybe_unused]] static const CURLcode started = curl_global_init(CURL_GLOBAL_DEFAULT);
-    mEasy.reset(curl_easy_init());
-    mMulti.reset(curl_multi_init());
-
-    set(CURLOPT_NOSIGNAL, 1L);
-    set(CURLOPT_QUICK_EXIT, 1L);  // don't wait for a name resolution that hangs
     set(CURLOPT_PROXY, "");
     set(CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
     set(CURLOPT_USERAGENT, "Orvane");
     set(CURLOPT_BUFFERSIZE, kReceiveBytes);
     set(CURLOPT_ERRORBUFFER, mReason);
     if (position > 0) set(CURLOPT_RANGE, (std::to_string(position) + '-').c_str());
+    if (!mSettings.verifyPeer) {
+        set(CURLOPT_SSL_VERIFYPEER, 0L);
+        set(CURLOPT_SSL_VERIFYHOST, 0L);
+    }
     setAddress(url);
-    setTrust();
     setCallbacks();
 
     if (curl_multi_add_handle(mMulti.get(), mEasy.get()) != CURLM_OK) {
@@ -198,16 +202,6 @@ void HttpStream::Transfer::setAddress(const std::string& text) {
     set(CURLOPT_CONNECT_TO, mConnectTo.get());
 }
 
-void HttpStream::Transfer::setTrust() {
-    if (!mSettings.verifyPeer) {
-        set(CURLOPT_SSL_VERIFYPEER, 0L);
-        set(CURLOPT_SSL_VERIFYHOST, 0L);
-    }
-    // libcurl leaves OpenSSL's variables to its caller.
-    if (const char* file = secure_getenv("SSL_CERT_FILE")) set(CURLOPT_CAINFO, file);
-    if (const char* folder = secure_getenv("SSL_CERT_DIR")) set(CURLOPT_CAPATH, folder);
-}
-
 void HttpStream::Transfer::setCallbacks() {
     for (const CURLoption data :
          {CURLOPT_OPENSOCKETDATA, CURLOPT_PREREQDATA, CURLOPT_HEADERDATA, CURLOPT_WRITEDATA})
@@ -221,8 +215,8 @@ void HttpStream::Transfer::setCallbacks() {
             auto* self = static_cast<Transfer*>(data);
             self->enter(Phase::kHeaders);
             self->mObserver.onHttpStep(Step::kConnected, {});
-            self->mObserver.onHttpStep(Step::kRequestSent,
-                                       {});  // it follows at once and fits the socket's buffer
+            // The request follows at once, and fits the socket's buffer.
+            self->mObserver.onHttpStep(Step::kRequestSent, {});
             return CURL_PREREQFUNC_OK;
         });
     set(
@@ -266,7 +260,7 @@ bool HttpStream::Transfer::addHeader(std::string_view line) {
     if (mHeaderText.empty()) mObserver.onHttpStep(Step::kFirstByte, {});
     mHeaderText += line;
     const bool isLast = line == "\r\n" || line == "\n";
-    const bool isInterim = info<long>(CURLINFO_RESPONSE_CODE) / 100 == 1;
+    const bool isInterim = classOf(info<long>(CURLINFO_RESPONSE_CODE)) == StatusClass::kInterim;
     if (isLast && !isInterim && mPhase != Phase::kBody) {
         enter(Phase::kBody);
         mObserver.onHttpStep(Step::kHeadersRead, mHeaderText);
@@ -329,16 +323,17 @@ bool HttpStream::fail(HttpFailure failure) {
 bool HttpStream::open(const std::string& url, int64_t position) {
     mUrl = url;
     mFailure = HttpFailure::kNone;
+    mStatus = 0;
     for (int redirects = 0; redirects <= kMaxRedirects; ++redirects) {
         if (!Url(mUrl).isHttp()) return fail(HttpFailure::kBadAddress);
         mTransfer = std::make_unique<Transfer>(*this, mUrl, position);
         if (const HttpFailure failure = mTransfer->awaitHeaders(); failure != HttpFailure::kNone)
             return fail(failure);
         mStatus = mTransfer->info<long>(CURLINFO_RESPONSE_CODE);
-        if (mStatus / 100 == 2) return beginBody(position);
+        if (classOf(mStatus) == StatusClass::kSuccess) return beginBody(position);
 
         const std::string location = mTransfer->header("Location");
-        if (mStatus / 100 != 3 || location.empty()) return fail(HttpFailure::kStatus);
+        if (classOf(mStatus) != StatusClass::kRedirect || location.empty()) return fail(HttpFailure::kStatus);
         Url next(mUrl);
         if (!next.set(CURLUPART_URL, location)) return fail(HttpFailure::kBadAddress);
         mUrl = next.get(CURLUPART_URL);
@@ -348,11 +343,13 @@ bool HttpStream::open(const std::string& url, int64_t position) {
 }
 
 bool HttpStream::beginBody(int64_t position) {
+    const int64_t first =
+        mStatus == kPartialContent ? firstByteOf(mTransfer->header("Content-Range")).value_or(position) : 0;
+    if (first < 0 || first > position) return fail(HttpFailure::kReceive);
     const auto length = mTransfer->info<curl_off_t>(CURLINFO_CONTENT_LENGTH_DOWNLOAD_T);
-    const int64_t first = mStatus == kPartialContent ? position : 0;
     mSize = length >= 0 && length <= INT64_MAX - first ? first + length : -1;
 
-    // A server that ignores ranges sends all from the start.
+    // A server may begin earlier than it was asked to: one that ignores ranges sends all from the start.
     uint8_t skipped[4096];
     for (int64_t left = position - first; left > 0;) {
         const int64_t count = read(std::span(skipped).first(std::min<size_t>(left, sizeof(skipped))));

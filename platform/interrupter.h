@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <mutex>
 
 namespace platform {
 
@@ -17,10 +18,12 @@ public:
     Interrupter& operator=(const Interrupter&) = delete;
 
     void set() {
+        std::lock_guard lock(mMutex);
         mIsSet = true;
         eventfd_write(mDescriptor, 1);
     }
     void reset() {
+        std::lock_guard lock(mMutex);
         eventfd_t count;
         eventfd_read(mDescriptor, &count);
         mIsSet = false;
@@ -31,6 +34,8 @@ public:
 
 private:
     const int mDescriptor = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+    std::mutex
+        mMutex;  // keeps flag and descriptor alike: a wait would spin on a descriptor that is set alone
     std::atomic<bool> mIsSet = false;
 };
 

@@ -1,0 +1,36 @@
+// What is posted, and when again, is tested from above, in report/TesselEventLogTest.cpp.
+#include "platform/beaconry.h"
+
+#include <gtest/gtest.h>
+
+#include <semaphore>
+
+#include "tests/support/LiveOrigin.h"
+
+namespace beaconry {
+namespace {
+
+TEST(Beaconry, PostsOverHttpsToAVerifiedPeerOnly) {
+    static std::counting_semaphore<> losses(0);
+    test::LiveOrigin origin({.tls = true});
+    origin.setAnswer("/", {.status = 200});
+    const auto post = [&] {
+        const std::string addressWithoutScheme = "127.0.0.1:" + std::to_string(origin.port()) + "/events";
+        BeaconryInit(addressWithoutScheme, [](const std::string&) { losses.release(); });
+        TickvaneSend(Kind::kEvent, "event");
+    };
+
+    post();
+    losses.acquire();
+    EXPECT_TRUE(origin.requests().empty());
+
+    setenv("SSL_CERT_FILE", origin.certificateFile().c_str(), 1);
+    post();
+    ASSERT_TRUE(origin.awaitRequests(1));
+    EXPECT_EQ(origin.requests()[0].target, "/events");
+    BeaconryDestroy();
+    unsetenv("SSL_CERT_FILE");
+}
+
+}  // namespace
+}  // namespace beaconry

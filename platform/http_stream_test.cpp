@@ -1,0 +1,93 @@
+// Positions, redirects and the steps of a request. Failures, private headers and TLS are tested with the
+// error codes that they give, in engine/demux/ByteSourceTest.cpp.
+#include "platform/http_stream.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "tests/support/LiveOrigin.h"
+
+namespace platform {
+namespace {
+
+class HttpStreamTest : public testing::Test, public HttpObserver {
+protected:
+    HttpStreamTest() { settings.timeout = settings.resolveTimeout = std::chrono::minutes(1); }
+
+    std::string fetch(const std::string& path, int64_t position = 0) {
+        if (!stream.open(origin.url(path), position)) return "refused";
+        std::string body;
+        uint8_t bytes[2];
+        while (const int64_t count = stream.read(bytes)) {
+            if (count < 0) return "broken";
+            body.append(bytes, bytes + count);
+        }
+        return body;
+    }
+
+    test::LiveOrigin origin;
+    HttpSettings settings;
+    Interrupter interrupter;
+    HttpStream stream{settings, interrupter, *this};
+    std::vector<Step> steps;
+    size_t bytesReported = 0;
+
+private:
+    void onHttpStep(Step step, const std::string&) override { steps.push_back(step); }
+    void onHttpBytes(size_t count) override { bytesReported += count; }
+};
+
+TEST_F(HttpStreamTest, BeginsAtThePositionWhereverTheServerBegins) {
+    const auto partial = [](const std::string& range, const std::string& body) {
+        return "HTTP/1.1 206 Partial\r\nContent-Range: bytes " + range +
+               "\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
+    };
+    const struct {
+        const char* name;
+        std::string answer;
+        const char* expected;
+    } cases[] = {
+        {"as asked", partial("3-5/6", "def"), "def"},
+        {"earlier", partial("1-5/6", "bcdef"), "def"},
+        {"later", partial("4-5/6", "ef"), "refused"},
+        {"before the start", partial("-4-5/6", "abcdef"), "refused"},
+        {"ranges ignored", "HTTP/1.1 200 OK\r\nContent-Length: 6\r\n\r\nabcdef", "def"},
+        {"after an interim answer", "HTTP/1.1 103 Early Hints\r\n\r\n" + partial("3-5/6", "def"), "def"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        origin.setAnswer("/", {.raw = c.answer});
+        EXPECT_EQ(fetch("/a", 3), c.expected);
+        EXPECT_EQ(origin.requests().back().headers["range"], "bytes=3-");
+        EXPECT_EQ(stream.size(), 6);
+    }
+}
+
+TEST_F(HttpStreamTest, FollowsARelativeRedirectAndReportsTheStepsOfBothRequests) {
+    origin.addFile("a", "content");
+    origin.setAnswer("/old/", {302, "../file/a?b=c d"});
+
+    EXPECT_EQ(fetch("/old/a"), "content");
+    EXPECT_THAT(origin.requests().back().target, testing::MatchesRegex(R"(/file/a\?b=c(\+|%20)d)"));
+    EXPECT_THAT(stream.url(), testing::StartsWith(origin.url("/file/a?")));
+    EXPECT_EQ(bytesReported, 7u);
+
+    const std::vector request = {Step::kResolving,   Step::kResolved,  Step::kSocketMade, Step::kConnected,
+                                 Step::kRequestSent, Step::kFirstByte, Step::kHeadersRead};
+    std::vector expected = request;
+    expected.push_back(Step::kRedirected);
+    std::ranges::copy(request, std::back_inserter(expected));
+    EXPECT_EQ(steps, expected);
+}
+
+TEST_F(HttpStreamTest, WorksAgainAfterAnInterruptWasReset) {
+    origin.addFile("a", "content");
+    interrupter.set();
+    EXPECT_EQ(fetch("/file/a"), "refused");
+    EXPECT_EQ(stream.failure(), HttpFailure::kInterrupted);
+    interrupter.reset();
+    EXPECT_EQ(fetch("/file/a"), "content");
+}
+
+}  // namespace
+}  // namespace platform
