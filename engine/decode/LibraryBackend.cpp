@@ -6,6 +6,7 @@
 #include "engine/demux/MediaLibrary.h"
 #include "engine/demux/TrackFormat.h"
 #include "runtime/engine/AVNumbers.h"
+#include "runtime/engine/AVOsWrapper.h"
 #include "runtime/engine/FFAVFrameBufferPool.h"
 #include "runtime/engine/QxGlobalConfig.h"
 
@@ -74,6 +75,7 @@ bool LibraryBackend::open(int threads) {
     context->pkt_timebase = {1, 1000};
     context->max_pixels = kMaxPixels;
     context->thread_count = threads;
+    attachCodecLog(context.get());
     mGetBuffer.install(context.get(), &mCodec, mEnableGetBuffer2);
     if (avcodec_open2(context.get(), &mCodec, nullptr) < 0) return false;
     mContext = std::move(context);

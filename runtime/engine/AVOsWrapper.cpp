@@ -6,6 +6,7 @@
 #include "runtime/engine/AVLogger.h"
 
 extern "C" {
+#include <libavcodec/avcodec.h>
 #include <libavutil/log.h>
 }
 
@@ -15,12 +16,18 @@ namespace ffmpeg {
 
 constexpr char kLogFile[] = "ff_logger.cpp";
 
+// The library adds a codec's offset to the levels of its lines. This one lies above the bits that hold level
+// and colour, and so marks the lines of our codecs.
+constexpr int kOwnCodecMark = 1 << 16;
+
 static thread_local bool tLogsToEngine = false;
 
 // The media library has one callback for the process, so threads that never worked for a player keep its
 // default.
 static void ff_tls_callback(void* context, int level, const char* format, va_list arguments) {
-    if (!tLogsToEngine) {
+    if (level >= kOwnCodecMark) {
+        level -= kOwnCodecMark;
+    } else if (!tLogsToEngine) {
         av_log_default_callback(context, level, format, arguments);
         return;
     }
@@ -28,24 +35,43 @@ static void ff_tls_callback(void* context, int level, const char* format, va_lis
     char line[512];
     int printPrefix = 1;
     av_log_format_line2(context, level, format, arguments, line, sizeof(line), &printPrefix);
-    // Kind 0 is an error that ends playback. The library gives no error code with its lines.
     if (const auto wrapper = av_tls_get_log_callback()) {
-        av_invoke_log_callback(wrapper.get(), level == AV_LOG_ERROR ? 1 : 0, 0, line);
+        // What is worse than an error ends playback, but the library gives no code with it.
+        const int kind = level == AV_LOG_ERROR ? AVOsWrapper::kErrorText : AVOsWrapper::kErrorWithCode;
+        av_invoke_log_callback(wrapper.get(), kind, 0, line);
     }
     AV_LOG(4, context, "%.*s", static_cast<int>(strcspn(line, "\n")), line);
+}
+
+static void installCallback() {
+    static std::once_flag installed;
+    std::call_once(installed, [] { av_log_set_callback(ff_tls_callback); });
 }
 
 }  // namespace ffmpeg
 
 void AVOsWrapper::attachThread() {
-    static std::once_flag installed;
-    std::call_once(installed, [] { av_log_set_callback(ffmpeg::ff_tls_callback); });
+    ffmpeg::installCallback();
     ffmpeg::tLogsToEngine = true;
+}
+
+void attachCodecLog(AVCodecContext* context) {
+    ffmpeg::installCallback();
+    context->log_level_offset = ffmpeg::kOwnCodecMark;
+}
+
+std::string playerNameSuffix(int32_t playerType, int32_t number, char firstTag, char secondTag) {
+    constexpr std::string_view kTypeLetters = "LVR";
+    const bool isKnown = playerType >= 0 && playerType < std::ssize(kTypeLetters);
+    std::string suffix = {'-', isKnown ? kTypeLetters[playerType] : 'N'};
+    suffix += std::to_string(number);
+    if (firstTag && secondTag) suffix += {firstTag, secondTag};
+    return suffix;
 }
 
 int64_t av_invoke_log_callback(AVOsWrapper* wrapper, int kind, int value, const char* text) {
     const plinthkit::RefPtr<AVOsWrapper> pinned(wrapper);
-    if (kind == 0) wrapper->lastErrorCode = value;
+    if (kind == AVOsWrapper::kErrorWithCode) wrapper->lastErrorCode = value;
     const AVOsWrapper::TextCallback callback = wrapper->textCallback;
     return callback ? callback(wrapper, kind, value, text) : 0;
 }

@@ -109,6 +109,11 @@ int getAudioBuffer(AVFrame* frame, const FFGetBufferContext& holder) {
     return AVERROR(ENOMEM);
 }
 
+int getPooledOrDefaultBuffer(AVCodecContext* context, AVFrame* frame, int flags) {
+    const bool isServed = context->codec_type != AVMEDIA_TYPE_VIDEO || layoutOf(context->pix_fmt) != 0;
+    return (isServed ? ffGetBuffer2 : avcodec_default_get_buffer2)(context, frame, flags);
+}
+
 }  // namespace
 
 void FFAVFrameBuffer::Deleter::operator()(uint8_t* memory) const { MemoryPool::instance().ffMemFree(memory); }
@@ -220,7 +225,7 @@ void FFGetBufferContext::install(AVCodecContext* context, const AVCodec* codec, 
         return;
     }
     context->opaque = this;
-    context->get_buffer2 = ffGetBuffer2;
+    context->get_buffer2 = getPooledOrDefaultBuffer;
 #if FF_API_THREAD_SAFE_CALLBACKS
     // Libraries that have this field otherwise warn, and make frame threads ask through the caller's thread.
     AV_NOWARN_DEPRECATED(context->thread_safe_callbacks = 1;)

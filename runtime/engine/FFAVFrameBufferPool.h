@@ -106,9 +106,9 @@ public:
     static const std::shared_ptr<FFAVFrameBufferPool>& instance(bool zeroFill, uint64_t limit);
 
     int32_t getFrameBuffer(Handle& out);  // -1 when the pool is empty
-    int32_t returnFrameBuffer(
-        Handle& handle);  // -1 leaves it with the caller: more than `limit` wait already
-    void release();       // frees what waits
+    // -1 leaves it with the caller: more than `limit` wait already.
+    int32_t returnFrameBuffer(Handle& handle);
+    void release();  // frees what waits
 
     // A buffer of the pool when there is one, else a new one. Null when memory runs out.
     std::unique_ptr<FFVideoFrameBuffer> createVideoBuffer(int32_t width, int32_t height,
@@ -132,11 +132,14 @@ private:
 // What a codec wrapper keeps for its decoder. Frames may outlive it.
 struct FFGetBufferContext {
     // Before the decoder is opened: lets it draw its frames from here when that is wanted and the codec can.
+    // Pictures in other formats than those of FFAVFrameBuffer::Type still come from the library.
     void install(AVCodecContext* context, const AVCodec* codec, bool enable);
 
-    const std::shared_ptr<FFAVFrameBufferPool> ownPool =
-        std::make_shared<FFAVFrameBufferPool>(true);                                                  // video
-    const std::shared_ptr<FFAVFrameBufferPool> sharedPool = FFAVFrameBufferPool::instance(true, 40);  // audio
+    static constexpr uint64_t kSharedLimit = 40;
+
+    // The decoder's own pool serves pictures, the shared one sound.
+    const std::shared_ptr<FFAVFrameBufferPool> ownPool = std::make_shared<FFAVFrameBufferPool>(true);
+    const std::shared_ptr<FFAVFrameBufferPool> sharedPool = FFAVFrameBufferPool::instance(true, kSharedLimit);
 };
 
 // The get_buffer2 callback. Negative for formats and sizes that the pools don't serve.

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "runtime/engine/AVOsWrapper.h"
 #include "runtime/engine/FFAVFrameBufferPool.h"
 #include "runtime/engine/FFFrameBuffer.h"
 #include "runtime/engine/FFPktBuffer.h"
@@ -139,6 +140,7 @@ constexpr Stream kStreams[] = {
     {"mjpeg", AV_PIX_FMT_YUVJ422P, 161, 91, 0},       {"mjpeg", AV_PIX_FMT_YUVJ444P, 161, 91, 0},
     {"ffv1", AV_PIX_FMT_YUV422P, 66, 35, 0},          {"aac", AV_SAMPLE_FMT_FLTP, 0, 0, 2},
     {"pcm_s16le", AV_SAMPLE_FMT_S16, 0, 0, 2},        {"pcm_s16le_planar", AV_SAMPLE_FMT_S16P, 0, 0, 10},
+    {"ffv1", AV_PIX_FMT_YUV420P12LE, 66, 36, 0},  // the pool leaves this one to the library
 };
 
 TEST(FrameBufferPool, DecodersWriteTheSameFramesIntoIt) {
@@ -160,6 +162,22 @@ TEST(FrameBufferPool, DecodersWriteTheSameFramesIntoIt) {
             }
         }
     }
+}
+
+TEST(CodecLog, ErrorsOnTheLibrarysOwnThreadsStayOffStandardError) {
+    const Encoded encoded = encode(kStreams[0]);
+    const AVCodec* decoder = avcodec_find_decoder(encoded.codec);
+    const Context context(avcodec_alloc_context3(decoder));
+    context->thread_count = 2;
+    attachCodecLog(context.get());
+    ASSERT_EQ(avcodec_open2(context.get(), decoder, nullptr), 0);
+
+    testing::internal::CaptureStdout();
+    testing::internal::CaptureStderr();
+    avcodec_send_packet(context.get(), encoded.packets[1].get());  // its parameter sets are in the first
+    avcodec_flush_buffers(context.get());                          // waits for the threads
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+    EXPECT_NE(testing::internal::GetCapturedStdout().find("non-existing PPS"), std::string::npos);
 }
 
 TEST(FrameBufferPool, LaysPlanesOutBackToBack) {
