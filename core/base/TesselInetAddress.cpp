@@ -14,8 +14,8 @@ namespace tesselplayer::base {
 namespace {
 
 int systemFamily(int32_t family) {
-    if (family == 0) return AF_INET;
-    return family == 1 ? AF_INET6 : AF_UNSPEC;
+    if (family == TesselInetAddress::kIPv4) return AF_INET;
+    return family == TesselInetAddress::kIPv6 ? AF_INET6 : AF_UNSPEC;
 }
 
 const char* errorText(int code) { return code == EAI_SYSTEM ? strerror(errno) : gai_strerror(code); }

@@ -264,7 +264,7 @@ std::string TesselLog::makeLogFilePath(const std::string& directory, const std::
 }
 
 void TesselLog::rivlogPrint(LogLevel level, const char* tag, const char* message) {
-    if (level < LogLevel::Verbose || level > LogLevel::Fatal) return;
+    if (level < LogLevel::Verbose || level > LogLevel::Fatal || !message) return;
     const auto rivlogLevel = static_cast<int32_t>(std::min(level, LogLevel::Error));
     depend::Quillon::getInstance().writeRivlog(rivlogLevel, tag ? tag : kDefaultTag, message);
 }

@@ -42,6 +42,7 @@ bool TesselMessage::isFor(const TesselHandler& handler, int32_t what) const {
 
 std::string TesselMessage::toString() const {
     std::ostringstream text;
+    text.imbue(std::locale::classic());  // the host's may group digits with commas
     text << "{ what:" << mWhat << ",arg1:" << mArg1 << ",arg2:" << mArg2 << ",";
     if (mObj) text << "obj:set,";
     if (mRunnable) text << "function:set,";

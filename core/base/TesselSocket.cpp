@@ -107,14 +107,16 @@ int TesselSocket::getFd() const {
     return mFd;
 }
 
+// Never waits: since the poller looked, create() may have put another system socket in this one's place.
 void TesselSocket::receive() {
+    constexpr size_t kLongestRead = 2048;
     std::lock_guard lock(mMutex);
     if (!mCallback) return;
-    char data[2048];
+    char data[kLongestRead];
     sockaddr_in from{};
     socklen_t fromLength = sizeof from;
     const ssize_t length =
-        recvfrom(mFd, data, sizeof data, 0, reinterpret_cast<sockaddr*>(&from), &fromLength);
+        recvfrom(mFd, data, sizeof data, MSG_DONTWAIT, reinterpret_cast<sockaddr*>(&from), &fromLength);
     const int error = length < 0 ? errno : 0;
     if (length > 0) {
         char ip[INET_ADDRSTRLEN] = "";

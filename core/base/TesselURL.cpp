@@ -20,7 +20,7 @@ std::string_view takeUntil(std::string_view& text, std::string_view stops) {
 
 bool isPort(std::string_view text) {
     const int32_t port = TesselUtils::toInt(text, -1);
-    return port >= 0 && port <= 65535 && text.front() != '-';
+    return port >= 0 && port <= UINT16_MAX && text.front() != '-';
 }
 
 template <class Visit>

@@ -205,6 +205,7 @@ const TesselJSONObject& TesselJSONObject::EMPTY() {
 }
 
 TesselJSONObject& TesselJSONObject::put(std::string_view key, std::string_view value, bool overwrite) {
+    if (!overwrite && has(key)) return *this;
     if (TesselUtils::isValidUtf8(value)) return store(*this, key, value, overwrite);
     TESSEL_LOGW(this, "invalid utf8 value: '%.*s'", logLength(value), value.data());
     return *this;

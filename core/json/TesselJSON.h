@@ -72,9 +72,8 @@ public:
     TesselJSONObject& put(std::string_view key, const std::vector<double>& values, bool overwrite = true);
     TesselJSONObject& put(std::string_view key, const std::vector<std::string>& values,
                           bool overwrite = true);
-    template <class T>
-    requires std::is_arithmetic_v<T> || std::is_enum_v<T> TesselJSONObject& put(std::string_view key, T value,
-                                                                                bool overwrite = true) {
+    template <class T, class = std::enable_if_t<std::is_arithmetic_v<T> || std::is_enum_v<T>>>
+    TesselJSONObject& put(std::string_view key, T value, bool overwrite = true) {
         if constexpr (std::is_enum_v<T>)
             return put(key, static_cast<std::underlying_type_t<T>>(value), overwrite);
         else if constexpr (std::same_as<T, bool>)
@@ -89,6 +88,11 @@ public:
     // Copies a member of another object; nothing happens when that has none of this name.
     TesselJSONObject& put(std::string_view key, const TesselJSONObject& other, std::string_view otherKey,
                           bool overwrite = true);
+    // Without this form, a literal for the other key would be taken for the flag.
+    TesselJSONObject& put(std::string_view key, const TesselJSONObject& other, const char* otherKey,
+                          bool overwrite = true) {
+        return put(key, other, std::string_view(otherKey), overwrite);
+    }
 
     bool has(std::string_view key) const;   // null counts too
     std::vector<std::string> keys() const;  // in ascending byte order

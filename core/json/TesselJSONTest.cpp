@@ -99,6 +99,11 @@ TEST(JSONObject, PutOverwritesAndRefusesIllFormedText) {
     EXPECT_EQ(texts.toString(), "{\"list\":[\"a\xEF\xBF\xBD\",\"b\"]}");
 }
 
+TEST(JSONObject, CopiesTheMemberThatALiteralNames) {
+    const TesselJSONObject other(R"({"a": 1, "b": 2})");
+    EXPECT_EQ(TesselJSONObject().put("x", other, "b").put("y", other, "none", true).toString(), R"({"x":2})");
+}
+
 TEST(JSONObject, StoresEveryKindOfNumber) {
     TesselJSONObject object;
     object.put("b", true).put("d", 0.5).put("f", 0.5f).put("i", int32_t{-1}).put("l", INT64_MIN);
