@@ -3,6 +3,8 @@
 #include <pthread.h>
 #include <unistd.h>
 
+#include <algorithm>
+
 namespace platform {
 
 uint32_t currentThreadId() {
@@ -13,6 +15,18 @@ uint32_t currentThreadId() {
 void setCurrentThreadName(const std::string& name) {
     constexpr size_t kLongestName = 15;  // the system refuses longer ones
     if (!name.empty()) pthread_setname_np(pthread_self(), name.substr(0, kLongestName).c_str());
+}
+
+int startDetachedThread(int64_t stackSize, void* (*function)(void*), void* argument) {
+    constexpr int64_t kSmallestStack = 1 << 20;
+    pthread_attr_t attributes;
+    if (const int error = pthread_attr_init(&attributes)) return error;
+    pthread_attr_setdetachstate(&attributes, PTHREAD_CREATE_DETACHED);
+    if (stackSize > 0) pthread_attr_setstacksize(&attributes, std::max(stackSize, kSmallestStack));
+    pthread_t thread;
+    const int error = pthread_create(&thread, &attributes, function, argument);
+    pthread_attr_destroy(&attributes);
+    return error;
 }
 
 }  // namespace platform

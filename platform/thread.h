@@ -1,4 +1,4 @@
-// Thread identity as the operating system sees it.
+// Threads as the operating system sees them.
 #pragma once
 
 #include <cstdint>
@@ -8,5 +8,9 @@ namespace platform {
 
 uint32_t currentThreadId();                          // asked from the system once per thread
 void setCurrentThreadName(const std::string& name);  // an empty name changes nothing; long ones are cut
+
+// Runs the function on a thread that nobody joins. 0, or the system's error code. A stack size of 0 or less
+// is the default. A stack never grows beyond its size here, and codecs need about 1 MiB, so none gets less.
+int startDetachedThread(int64_t stackSize, void* (*function)(void*), void* argument);
 
 }  // namespace platform

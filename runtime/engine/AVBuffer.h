@@ -31,8 +31,8 @@ public:
     AVBuffer(const AVBuffer&) = delete;
     AVBuffer& operator=(const AVBuffer&) = delete;
 
-    int getStringValue(uint32_t key,
-                       Strong<RefStr>* out) override;  // a buffer without texts empties the holder
+    // A buffer without texts empties the holder.
+    int getStringValue(uint32_t key, Strong<RefStr>* out) override;
 
     // Takes over a block that came from this buffer's allocator; a block held before is not freed.
     virtual int setData(void* block, uint64_t size);

@@ -44,10 +44,8 @@ void AVHandler::setTag(char first, char second) {
     if (isprint(static_cast<unsigned char>(second))) mTag[1] = second;
 }
 
-void AVHandler::formatName(char out[16], const char* name) const {
-    const char kind = mLoopKind >= 0 && mLoopKind <= 2 ? "LVR"[mLoopKind] : 'N';
-    const char* const tag = mTag[0] && mTag[1] ? mTag : "";
-    snprintf(out, 16, "%s-%c%d%.2s", name, kind, mId, tag);
+void AVHandler::formatName(char out[kNameSize], const char* name) const {
+    snprintf(out, kNameSize, "%s%s", name, playerNameSuffix(mLoopKind, mId, mTag[0], mTag[1]).c_str());
 }
 
 void AVHandler::setStopMarker(int32_t step) {

@@ -11,6 +11,8 @@ namespace com::zq::qxm {
 // another thread.
 class AVHandler : public plinthkit::BaseRef {
 public:
+    static constexpr size_t kNameSize = 16;
+
     explicit AVHandler(Strong<AVLooper> looper);
 
     // Queues a copy. Notifications are delivered at once instead, on the calling thread, also without a
@@ -29,7 +31,7 @@ public:
     // Parts of the names that formatName makes: "VDecod-L12", "VDecod-L12ab" with a tag.
     void setLoopKind(int32_t kind) { mLoopKind = kind; }
     void setTag(char first, char second);  // a character that can't be printed leaves the old one
-    void formatName(char out[16], const char* name) const;
+    void formatName(char out[kNameSize], const char* name) const;
     int32_t id() const { return mId; }
 
     void setStopMarker(int32_t step);  // how far the player's stop has come, for the log

@@ -206,7 +206,8 @@ private:
         return item;
     }
 
-    const bool mEnableAVListStop2 = AVConfig::getGlobalInt(option::kListStopWakesAll, 0) == 4;
+    static constexpr int32_t kStopWakesAll = 4;
+    const bool mEnableAVListStop2 = AVConfig::getGlobalInt(option::kListStopWakesAll, 0) == kStopWakesAll;
 
     std::mutex mMutex;  // guards all below
     std::condition_variable mCondition;

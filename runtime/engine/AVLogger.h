@@ -72,6 +72,8 @@ std::string loggedTypeName() {
 class AVTraceScope {
 public:
     enum Flags : uint8_t { kEntry = 1, kExit = 2, kBoth = 3 };
+    // Level words, both of lines at the level of information.
+    static constexpr int32_t kOperation = 0x028E0000, kLifetime = 0x028F0000;
 
     // The top byte of the level word is the level of the lines. The format may be null.
     [[gnu::format(printf, 9, 10)]] AVTraceScope(uint8_t flags, int32_t levelWord, uint32_t category,
@@ -105,9 +107,10 @@ private:
 // Open a trace scope named `trace` in a member function: one that writes both lines, or the first one only.
 #define AV_TRACE(...) AV_TRACE_WITH(kBoth, __VA_ARGS__)
 #define AV_TRACE_ENTRY(...) AV_TRACE_WITH(kEntry, __VA_ARGS__)
-#define AV_TRACE_WITH(flags, ...)                                                                          \
-    static constexpr ::com::zq::qxm::AVFunctionName tracedFunction(__PRETTY_FUNCTION__);                   \
-    ::com::zq::qxm::AVTraceScope trace(::com::zq::qxm::AVTraceScope::flags, 0x028E0000, 0, this, kLogFile, \
+#define AV_TRACE_WITH(flags, ...)                                                                   \
+    static constexpr ::com::zq::qxm::AVFunctionName tracedFunction(__PRETTY_FUNCTION__);            \
+    ::com::zq::qxm::AVTraceScope trace(::com::zq::qxm::AVTraceScope::flags,                         \
+                                       ::com::zq::qxm::AVTraceScope::kOperation, 0, this, kLogFile, \
                                        tracedFunction.name, __LINE__, __VA_ARGS__)
 
 // The wrapper of the player that the calling thread works for; null on threads that no player started.

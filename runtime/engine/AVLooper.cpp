@@ -15,17 +15,17 @@ constexpr size_t kQueueNodes = 100;
 constexpr size_t kMaxRecords = 100;
 constexpr size_t kReservedRecords = 20;
 
-// Operations above 16 and those of this mask keep to the sender's time-out.
+// Whether the operation that the code names keeps to its sender's time-out.
 bool keepsTimeout(int32_t code) {
-    constexpr uint32_t kTimedCodes = 0xF4F6;
-    const auto bit = static_cast<uint32_t>(code);
-    return bit >= 17 || (kTimedCodes >> bit & 1);
+    constexpr int32_t kAwaitedToTheEnd[] = {0, 3, 8, 9, 11, 16};
+    return std::ranges::count(kAwaitedToTheEnd, code) == 0;
 }
 
 }  // namespace
 
 AVLooper::AVLooper(bool directSend) {
-    const bool enableSlicePool = getGlobalIntValue(QxGlobalConfig::kEnableSlicePool, 0) & 1;
+    const bool enableSlicePool =
+        getGlobalIntValue(QxGlobalConfig::kEnableSlicePool, 0) & QxGlobalConfig::kPoolMessages;
     const int32_t poolSize = getGlobalIntValue(QxGlobalConfig::kMessageSlicePoolSize, 0);
     if (enableSlicePool) {
         auto& pool = plinthkit::Singleton<utils::AVSlicePool<AVMessage>>::GetInstance();
@@ -36,7 +36,7 @@ AVLooper::AVLooper(bool directSend) {
 }
 
 AVLooper::~AVLooper() {
-    AVTraceScope trace(AVTraceScope::kExit, 0x028F0000, 0, this, kLogFile,
+    AVTraceScope trace(AVTraceScope::kExit, AVTraceScope::kLifetime, 0, this, kLogFile,
                        "virtual com::zq::qxm::AVLooper::~AVLooper", __LINE__, nullptr);
 }
 
@@ -45,8 +45,7 @@ const char* AVLooper::messageName(int32_t what) const {
 }
 
 int32_t AVLooper::open(AVDispatcher* dispatcher, const char* name) {
-    AVTraceScope trace(AVTraceScope::kBoth, 0x028E0000, 0, this, kLogFile, "com::zq::qxm::AVLooper::open",
-                       __LINE__, "state:%d", mRunning.load());
+    AV_TRACE("state:%d", mRunning.load());
     mRecords.setMax(kMaxRecords);
     mRecords.reserve(kReservedRecords);
     {
@@ -71,8 +70,7 @@ int32_t AVLooper::open(AVDispatcher* dispatcher, const char* name) {
 }
 
 void AVLooper::close(bool wait) {
-    AVTraceScope trace(AVTraceScope::kBoth, 0x028E0000, 0, this, kLogFile, "com::zq::qxm::AVLooper::close",
-                       __LINE__, "state:%d", mRunning.load());
+    AV_TRACE("state:%d", mRunning.load());
     stopAccepting();
     mQueue.stopAll();
     {
@@ -110,7 +108,7 @@ int32_t AVLooper::deliverMessage(AVMessage* message, bool async, int32_t flags) 
     *record = *message;
     record->async = async;
     // Never negative, which would read as a refusal.
-    const auto serial = static_cast<int32_t>(mNextSerial++ & 0x7FFFFFFF);
+    const auto serial = static_cast<int32_t>(mNextSerial++ & INT32_MAX);
     record->serial = serial;
     if (!enqueue(record, !async || flags & kUrgent)) {
         record->payload = nullptr;

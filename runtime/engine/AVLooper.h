@@ -66,6 +66,8 @@ public:
     int process() override;
 
 private:
+    static constexpr size_t kRecordsPerSlice = 10;
+
     // The serial given to the message, or -1 when it was refused.
     int32_t deliverMessage(AVMessage* message, bool async, int32_t flags);
     bool enqueue(AVMessage* record, bool urgent);
@@ -79,7 +81,7 @@ private:
     ThreadHandle mThread;
     std::atomic<int32_t> mStopMarker{0};
 
-    utils::AVSliceCache<AVMessage> mRecords{10};
+    utils::AVSliceCache<AVMessage> mRecords{kRecordsPerSlice};
     std::atomic<uint32_t> mNextSerial{0};
     std::atomic<bool> mExitPosted = false;
 

@@ -12,8 +12,8 @@ namespace com::zq::qxm {
 // Callers build one on their stack and call releaseObject() after the post or send: a message that was
 // accepted has lost its payload by then, a refused one still owns it.
 struct AVMessage {
-    static constexpr int32_t kNotify =
-        MessageKind::kNotify;                     // delivered at once, on the thread that posts it
+    // Delivered at once, on the thread that posts it.
+    static constexpr int32_t kNotify = MessageKind::kNotify;
     static constexpr int32_t kQuit = 0x0FFFFFFF;  // ends the loop
     static constexpr int32_t kEveryNode = 0x0FFFFFFF;
 

@@ -20,7 +20,8 @@ void AVByteRateMeter::reset(int windowMs, int64_t nowMs) {
 
 int64_t AVByteRateMeter::add(int byteCount, int64_t nowMs) {
     if (byteCount < 0) return 0;
-    const int64_t windowMs = mWindowMs > 0 ? mWindowMs : 2000;
+    constexpr int64_t kDefaultWindowMs = 2000;
+    const int64_t windowMs = mWindowMs > 0 ? mWindowMs : kDefaultWindowMs;
     const int64_t gapMs = std::abs(nowMs - std::exchange(mLastMs, nowMs));
     if (gapMs >= windowMs) {
         mSum = {byteCount, windowMs};

@@ -62,7 +62,7 @@ plinthkit::String AVSource::getStrConfigValue(uint32_t key) {
 
 int32_t AVSource::getMediaKind() const {
     if (isAudioKind()) return kAudio;
-    return mSourceId > 400 && mSourceId < 600 ? kSubtitle : kVideo;
+    return mSourceId > kSubtitleIds && mSourceId < kOtherIds ? kSubtitle : kVideo;
 }
 
 int32_t AVSource::open() {

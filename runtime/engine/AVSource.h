@@ -34,6 +34,8 @@ private:
 // Registered by a reader that found a stream empty; called once when data arrives.
 class AVBufferCallback : public virtual BaseRef {
 public:
+    static constexpr int32_t kDataArrived = 1;
+
     virtual void onBufferEvent(int32_t event, int32_t value) = 0;
 };
 
@@ -89,8 +91,8 @@ public:
     virtual int32_t setHandler(const plinthkit::RefPtr<AVHandler>& handler);
 
     void setName(const char* name);  // null keeps the name
-    bool isVideoKind() const { return mSourceId < 200; }
-    bool isAudioKind() const { return mSourceId > 200 && mSourceId < 400; }
+    bool isVideoKind() const { return mSourceId < kAudioIds; }
+    bool isAudioKind() const { return mSourceId > kAudioIds && mSourceId < kSubtitleIds; }
     int32_t sourceId() const { return mSourceId; }
     int32_t nodeClass() const { return mNodeClass; }
     int32_t parentId() const { return mParentId; }
@@ -107,6 +109,9 @@ protected:
     plinthkit::RefPtr<plinthkit::BaseRef> mAttachment;  // a derived node's own
 
 private:
+    // The ids of the nodes of one kind of media lie between two of these; those for video below the first.
+    static constexpr int32_t kAudioIds = 200, kSubtitleIds = 400, kOtherIds = 600;
+
     AVValue* forwardTarget(uint32_t key) const { return key & kKeyLocalOnly ? nullptr : mOwner; }
 
     const int32_t mSourceId;

@@ -31,16 +31,39 @@ int32_t stackSizeKey(int32_t sourceId) {
     }
 }
 
-// Where the node's field lies in packed values, counted from the lowest; -1: it has none.
-int32_t requestField(AVSource* node) {
-    const int32_t kind = node->getMediaKind();
+// The fields of the values that pack a request for each kind of node, from the lowest bits up.
+enum RequestField : int32_t {
+    kNoField = -1,
+    kAudioOutletField,
+    kVideoOutletField,
+    kAudioGraphField,
+    kAudioDecoderField,
+    kVideoDecoderField,
+    kBasePlayerField,
+    kFormaterField,
+    kPlayerField,
+};
+constexpr int kPriorityBits = 4, kBindTypeBits = 2;
+constexpr int32_t kPriorityLevels = 5;
+constexpr int kStackSizeBits = 12;  // of KiB; the size for files lies below that for live streams
+
+int32_t bitField(uint32_t packed, int32_t index, int bits) {
+    return static_cast<int32_t>(packed >> (index * bits) & ((1u << bits) - 1));
+}
+
+RequestField requestField(const AVSource* node) {
+    if (!node) return kNoField;
+    const auto byKind = [kind = node->getMediaKind()](RequestField video, RequestField audio) {
+        if (kind == AVSource::kVideo) return video;
+        return kind == AVSource::kAudio ? audio : kNoField;
+    };
     switch (node->nodeClass()) {
-        case AVSource::kPlayer: return node->sourceId() == node::kPlayer ? 7 : 5;
-        case AVSource::kFormater: return 6;
-        case AVSource::kCodec: return kind == AVSource::kVideo ? 4 : kind == AVSource::kAudio ? 3 : -1;
-        case AVSource::kAudioGraph: return 2;
-        case AVSource::kOutlet: return kind == AVSource::kVideo ? 1 : kind == AVSource::kAudio ? 0 : -1;
-        default: return -1;
+        case AVSource::kPlayer: return node->sourceId() == node::kPlayer ? kPlayerField : kBasePlayerField;
+        case AVSource::kFormater: return kFormaterField;
+        case AVSource::kCodec: return byKind(kVideoDecoderField, kAudioDecoderField);
+        case AVSource::kAudioGraph: return kAudioGraphField;
+        case AVSource::kOutlet: return byKind(kVideoOutletField, kAudioOutletField);
+        default: return kNoField;
     }
 }
 
@@ -64,7 +87,7 @@ int32_t AVThread2Factory::threadStackSize(AVSource* node) {
     const bool isVodPlayer = node && node->getIntValue(option::kVodPlayer, 1) == 1;
     const int32_t packed =
         getGlobalIntValue(node ? stackSizeKey(sourceId) : QxGlobalConfig::kOtherNodeStack, 0);
-    const int32_t specified = (packed >> (isVodPlayer ? 0 : 12) & 0xFFF) * 1024;
+    const int32_t specified = bitField(packed, isVodPlayer ? 0 : 1, kStackSizeBits) * 1024;
     int32_t stackSize = specified;
     if (stackSize == 0 && getGlobalIntValue(QxGlobalConfig::kUseFallbackStackSize, 0) > 0) {
         stackSize = std::max(getGlobalIntValue(QxGlobalConfig::kFallbackStackSize, 0), 0);
@@ -76,7 +99,8 @@ int32_t AVThread2Factory::threadStackSize(AVSource* node) {
 
 AVThread2FactoryImpl::AVThread2FactoryImpl(AVValue& player)
     : mEnableThreadPool(getGlobalIntValue(QxGlobalConfig::kThreadFlags, 0) & QxGlobalConfig::kPoolThreads),
-      mEnableThreadResourcePool(getGlobalIntValue(QxGlobalConfig::kThreadPoolKind, 0) == 2) {
+      mEnableThreadResourcePool(getGlobalIntValue(QxGlobalConfig::kThreadPoolKind, 0) ==
+                                QxGlobalConfig::kObservableThreadPool) {
     plinthkit::RefDyn<AVOsWrapper> wrapper;
     player.getRefValue(key::kOsWrapper, &wrapper);
     mOsWrapper = wrapper.ref();
@@ -86,7 +110,7 @@ AVThread2FactoryImpl::AVThread2FactoryImpl(AVValue& player)
 
 void AVThread2FactoryImpl::createThread(Strong<Thread2>& out, Strong<AVBaseProcessor> processor,
                                         AVSource* node, const char* name) {
-    AVTraceScope trace(AVTraceScope::kExit, 0x028F0000, 0, this, kLogFile,
+    AVTraceScope trace(AVTraceScope::kExit, AVTraceScope::kLifetime, 0, this, kLogFile,
                        "com::zq::qxm::AVThread2FactoryImpl::createThread", __LINE__, nullptr);
     Thread2Config config;
     config.stackSize = threadStackSize(node);
@@ -126,18 +150,10 @@ void AVThread2FactoryImpl::createThread(Strong<Thread2>& out, Strong<AVBaseProce
 }
 
 std::string AVThread2FactoryImpl::buildThreadName(const char* name) const {
-    std::string fullName = name;
-    if (!mOsWrapper) return fullName;
-    const int32_t type = mOsWrapper->playerType;
-    fullName += '-';
-    fullName += type >= 0 && type <= 2 ? "LVR"[type] : 'N';
-    fullName += std::to_string(mOsWrapper->playerNumber);
+    if (!mOsWrapper) return name;
     const uint16_t tag = mOsWrapper->tag;
-    if (tag >> 8 && tag & 0xFF) {
-        fullName += static_cast<char>(tag >> 8);
-        fullName += static_cast<char>(tag & 0xFF);
-    }
-    return fullName;
+    return name + playerNameSuffix(mOsWrapper->playerType, mOsWrapper->playerNumber,
+                                   static_cast<char>(tag >> 8), static_cast<char>(tag));
 }
 
 void AVThread2FactoryImpl::onThreadStart(const Thread2Config& /*config*/) {
@@ -149,17 +165,15 @@ void AVThread2FactoryImpl::onThreadStart(const Thread2Config& /*config*/) {
 void AVThread2FactoryImpl::onThreadEnd(const Thread2Config& /*config*/) { av_tls_set_log_callback(nullptr); }
 
 int32_t AVThread2FactoryImpl::decodePriority(AVSource* node, uint32_t packed, int32_t lite) {
-    const int32_t field = node ? requestField(node) : -1;
-    const bool isBasePlayer =
-        node && node->nodeClass() == AVSource::kPlayer && node->sourceId() != node::kPlayer;
-    if (field < 0 || (isBasePlayer && lite > 0)) return -1;
-    const int32_t value = packed >> (4 * field) & 0xF;
-    return value >= 1 && value <= 5 ? value - 1 : -1;
+    const RequestField field = requestField(node);
+    if (field == kNoField || (field == kBasePlayerField && lite > 0)) return -1;
+    const int32_t level = bitField(packed, field, kPriorityBits) - 1;  // an empty field asks for nothing
+    return level < kPriorityLevels ? level : -1;
 }
 
 int32_t AVThread2FactoryImpl::decodeBindType(AVSource* node, uint32_t packed) {
-    const int32_t field = node ? requestField(node) : -1;
-    return field < 0 ? 0 : packed >> (2 * field) & 3;
+    const RequestField field = requestField(node);
+    return field == kNoField ? 0 : bitField(packed, field, kBindTypeBits);
 }
 
 int32_t ThreadHandle::create(AVSource* node, const Strong<AVBaseProcessor>& processor, const char* name) {

@@ -11,6 +11,7 @@ namespace com::zq::qxm {
 namespace {
 
 constexpr char kLogFile[] = "av_thread2_pool";
+constexpr int32_t kDefaultPoolSize = 3;
 
 using SteadyTime = plinthkit::TimePoint<plinthkit::Clock::Steady>;
 
@@ -18,7 +19,7 @@ using SteadyTime = plinthkit::TimePoint<plinthkit::Clock::Steady>;
 
 IdleThreadPool::IdleThreadPool(const char* logPrefix)
     : mLogPrefix(logPrefix), mPoolSize(getGlobalIntValue(QxGlobalConfig::kThreadPoolSize, 0)) {
-    if (mPoolSize == 0) mPoolSize = 3;
+    if (mPoolSize == 0) mPoolSize = kDefaultPoolSize;
 }
 
 IdleThreadPool::~IdleThreadPool() {
@@ -53,7 +54,9 @@ int32_t IdleThreadPool::getReusedThread(Strong<PThread2Ext>& out, Strong<AVBaseP
     out = thread;
     onItemAcquire(thread.get());
     AV_LOG(2, this, "%sempty queue, create a new thread: %p", mLogPrefix, static_cast<void*>(thread.get()));
-    return thread->start();
+    const int32_t result = thread->start();
+    if (result != 0) onItemDestroy(thread.get());
+    return result;
 }
 
 int32_t IdleThreadPool::pushThreadBack(const Strong<PThread2Ext>& thread, const Thread2Config& config) {

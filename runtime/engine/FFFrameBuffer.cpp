@@ -5,6 +5,7 @@
 
 #include "runtime/engine/AVLogger.h"
 #include "runtime/engine/AVNumbers.h"
+#include "runtime/engine/AVSource.h"
 
 extern "C" {
 #include <libavutil/frame.h>
@@ -99,7 +100,7 @@ void* FFFrameBuffer::getPtrValue(uint32_t key) {
 
 int32_t FFVideoBuffer::getIntValue(uint32_t key, int32_t defaultValue) {
     const uint32_t id = keyId(key);
-    if (id == key::kMediaType) return 0;
+    if (id == key::kMediaType) return AVSource::kVideo;
     if (mFrame) {
         switch (id) {
             case key::kWidth: return mFrame->width;
@@ -149,7 +150,7 @@ int32_t* FFAudioBuffer::intField(uint32_t id) {
 
 int32_t FFAudioBuffer::getIntValue(uint32_t key, int32_t defaultValue) {
     const uint32_t id = keyId(key);
-    if (id == key::kMediaType) return 1;
+    if (id == key::kMediaType) return AVSource::kAudio;
     if (mFrame) {
         switch (id) {
             case key::kSampleFormat: return mFrame->format;

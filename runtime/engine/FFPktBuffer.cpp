@@ -12,10 +12,12 @@ namespace {
 
 // The bit that a key of its own reads and writes in the flags; 0 for other keys.
 int32_t flagBit(uint32_t id) {
-    return id == key::kPacketFlagBit0   ? 1
-           : id == key::kPacketFlagBit1 ? 2
-           : id == key::kPacketFlagBit2 ? 4
-                                        : 0;
+    switch (id) {
+        case key::kPacketFlagBit0: return 1 << 0;
+        case key::kPacketFlagBit1: return 1 << 1;
+        case key::kPacketFlagBit2: return 1 << 2;
+        default: return 0;
+    }
 }
 
 }  // namespace

@@ -9,6 +9,7 @@ namespace com::zq::qxm {
 namespace {
 
 constexpr char kLogFile[] = "qx_global_config";
+constexpr int32_t kDefaultExpireIntervalMs = 30000;
 
 }  // namespace
 
@@ -19,7 +20,7 @@ QxGlobalConfig::QxGlobalConfig() {
 
 bool QxGlobalConfig::isKnown(int32_t key) {
     constexpr int32_t kWithoutSlot[] = {4, 10, 11, 12, 13, 15, 24, 25, 32};
-    return key >= 1 && key <= kSampleFilterPooling && std::ranges::count(kWithoutSlot, key) == 0;
+    return key >= 1 && key <= kLastKey && std::ranges::count(kWithoutSlot, key) == 0;
 }
 
 int32_t QxGlobalConfig::getIntValue(int32_t key, int32_t defaultValue) const {
@@ -29,7 +30,7 @@ int32_t QxGlobalConfig::getIntValue(int32_t key, int32_t defaultValue) const {
 int32_t QxGlobalConfig::expireIntervalMs() const {
     // An interval of 0 or less would keep the daemon busy with checks that are always due.
     const int32_t configured = getIntValue(kExpireIntervalMs, 0);
-    return configured > 0 ? configured : 30000;
+    return configured > 0 ? configured : kDefaultExpireIntervalMs;
 }
 
 void QxGlobalConfig::setIntValue(int32_t key, int32_t value) {
@@ -46,6 +47,12 @@ void QxGlobalConfig::setIntValue(int32_t key, int32_t value) {
         case kOptimizeMemory: AV_LOG(2, this, "GbKeyEnableOptimizeMemorySI:%d", value); break;
         case kLoggerRefactor: av_set_logger_enable_refactor(value == 1); break;
     }
+}
+
+void setGlobalIntValue(int32_t key, int32_t value) { QxGlobalConfig::instance().setIntValue(key, value); }
+
+int32_t getGlobalIntValue(int32_t key, int32_t defaultValue) {
+    return QxGlobalConfig::instance().getIntValue(key, defaultValue);
 }
 
 }  // namespace com::zq::qxm

@@ -12,7 +12,7 @@ namespace com::zq::qxm::player {
 
 class StreamBufferList : public utils::AVList<AVBuffer*> {
 public:
-    // The next buffer, or null; the callback is then called once with (1, argument) when a buffer arrives. It
+    // The next buffer, or null; the callback is then called once with the argument when a buffer arrives. It
     // runs with the list locked and must not use it. `retain` and `useHeld` both keep a reference to it until
     // then; without one its owner cancels it before it goes.
     AVBuffer* readOrWait(AVBufferCallback* callback, int32_t argument, bool retain, bool useHeld) {
@@ -39,7 +39,7 @@ public:
         const int result = pushBack(item);
         if (!signalWaiting() && mCallback) {
             mHold.swap(hold);
-            std::exchange(mCallback, nullptr)->onBufferEvent(1, mArgument);
+            std::exchange(mCallback, nullptr)->onBufferEvent(AVBufferCallback::kDataArrived, mArgument);
         }
         return result;
     }

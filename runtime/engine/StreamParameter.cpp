@@ -1,8 +1,8 @@
 #include "runtime/engine/StreamParameter.h"
 
-#include "runtime/engine/AVSource.h"
-
 #include <cstring>
+
+#include "runtime/engine/AVSource.h"
 
 namespace com::zq::qxm::player {
 
@@ -123,9 +123,8 @@ int32_t* AudioParameter::intField(uint32_t id) {
 }
 
 int AudioParameter::setIntValue(uint32_t key, int32_t value) {
-    return keyId(key) == key::kContentTag
-               ? -1
-               : StreamParameter::setIntValue(key, value);  // changes by copying only
+    if (keyId(key) == key::kContentTag) return -1;  // changes by copying only
+    return StreamParameter::setIntValue(key, value);
 }
 
 AVBuffer* AudioParameter::clone() {

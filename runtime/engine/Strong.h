@@ -48,11 +48,10 @@ public:
     Strong(const Strong& other) : Strong(other.mObject) {}
     Strong(Strong&& other) noexcept : mObject(other.detach()) {}
 
-    template <class U>
-    requires std::is_convertible_v<U*, T*> Strong(const Strong<U>& other) : Strong(other.get()) {}
-    template <class U>
-    requires std::is_convertible_v<U*, T*> Strong(Strong<U>&& other)
-    noexcept : mObject(other.detach()) {}
+    template <class U, class = std::enable_if_t<std::is_convertible_v<U*, T*>>>
+    Strong(const Strong<U>& other) : Strong(other.get()) {}
+    template <class U, class = std::enable_if_t<std::is_convertible_v<U*, T*>>>
+    Strong(Strong<U>&& other) noexcept : mObject(other.detach()) {}
 
     ~Strong() { reset(); }
 

@@ -1,8 +1,8 @@
 #include "runtime/engine/Thread2.h"
 
-#include <algorithm>
 #include <utility>
 
+#include "platform/thread.h"
 #include "runtime/engine/AVLogger.h"
 #include "runtime/engine/QxGlobalConfig.h"
 
@@ -11,9 +11,6 @@ namespace com::zq::qxm {
 namespace {
 
 constexpr char kLogFile[] = "thread2";
-
-// The media library's codecs need about this much, and a configured size is a hard limit here.
-constexpr int32_t kMinStackSize = 1024 * 1024;
 
 }  // namespace
 
@@ -89,23 +86,15 @@ int PThread2::process() {
 }
 
 int32_t PThread2::startThread() {
-    pthread_attr_t attributes;
-    if (pthread_attr_init(&attributes) != 0) {
-        AV_LOG(2, this, "%s, open thread error.", mConfig.name.c_str());
-        return -1;
-    }
-    pthread_attr_setdetachstate(&attributes, PTHREAD_CREATE_DETACHED);
-    if (mConfig.stackSize > 0) {
-        const int32_t stackSize = std::max(mConfig.stackSize, kMinStackSize);
-        pthread_attr_setstacksize(&attributes, stackSize);
-        AV_LOG(2, this, "%s, stack size:%d.", mConfig.name.c_str(), stackSize);
-    }
+    if (mConfig.stackSize > 0) AV_LOG(2, this, "%s, stack size:%d.", mConfig.name.c_str(), mConfig.stackSize);
     Strong<PThread2> self(this);  // belongs to the thread once it runs
-    pthread_t thread;
-    const int result = pthread_create(&thread, &attributes, threadMain, this);
-    if (result == 0) static_cast<void>(self.detach());
-    pthread_attr_destroy(&attributes);
-    return result;
+    const int error = platform::startDetachedThread(mConfig.stackSize, threadMain, this);
+    if (error == 0) {
+        static_cast<void>(self.detach());
+    } else {
+        AV_LOG(2, this, "%s, open thread error.", mConfig.name.c_str());
+    }
+    return error;
 }
 
 void* PThread2::threadMain(void* self) {

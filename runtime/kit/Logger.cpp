@@ -16,8 +16,9 @@ namespace com::zq::plinthkit {
 
 namespace {
 
-std::atomic<LogSink> gSink = nullptr;
+constexpr char kNullText[] = "(null)";
 
+std::atomic<LogSink> gSink = nullptr;
 std::atomic<bool> gConsoleLog = false;
 
 // Formats into `buffer`, or into `longText` when it doesn't fit. Null when the format is no good.
@@ -123,7 +124,7 @@ void Logger::logm_impl(const Site& site, unsigned level, const char* message) {
     if (printed < 0 || static_cast<size_t>(printed) >= kLongestPiece) return write(3, "Header's too big");
     const size_t header = printed;
 
-    StringView rest = message ? message : "(null)";
+    StringView rest = message ? message : kNullText;
     const bool isOneLine = rest.size() <= kLongestMessage && header + rest.size() < sizeof text;
     const size_t room = isOneLine ? rest.size() : kLongestPiece - header;
     do {
@@ -141,6 +142,8 @@ void setLogSink(LogSink sink) { gSink = sink; }
 
 int RivlogWrapper::write(const char* /*file*/, int /*line*/, const char* /*function*/, int level,
                          const char* tag, const char* message) {
+    if (!tag) tag = kNullText;
+    if (!message) message = kNullText;
     if (const LogSink sink = gSink) {
         sink(level, tag, message);
         return static_cast<int>(std::strlen(message));
@@ -164,6 +167,7 @@ int RivlogWrapper::write(const char* /*file*/, int /*line*/, const char* /*funct
 
 }  // namespace com::zq::plinthkit
 
+using com::zq::plinthkit::kNullText;
 using com::zq::plinthkit::Logger;
 using com::zq::plinthkit::RivlogWrapper;
 using com::zq::plinthkit::Singleton;
@@ -202,8 +206,8 @@ int plinthkit_logl(int level, const char* tag, const char* file, const char* fun
 
     // The lines leave room for the call site, although this sink doesn't print it.
     const bool hasSite = file || function || line != 0;
-    const int site = hasSite ? std::snprintf(nullptr, 0, "[%s,%s,%d]", file ? file : "(null)",
-                                             function ? function : "(null)", line)
+    const int site = hasSite ? std::snprintf(nullptr, 0, "[%s,%s,%d]", file ? file : kNullText,
+                                             function ? function : kNullText, line)
                              : 0;
     const size_t room = site < kLongestLine ? kLongestLine - site : kLongestLine;
     int written = 0;

@@ -27,6 +27,7 @@ std::string Md5::hexDigest() const {
     padding.append(reinterpret_cast<const char*>(&bits), sizeof bits);
     end.update(padding);
 
+    // The lowest byte of each word comes first, and the high half of each byte.
     std::string digest;
     for (uint32_t word : end.mState) {
         for (int shift : {4, 0, 12, 8, 20, 16, 28, 24}) digest += "0123456789abcdef"[word >> shift & 15];
@@ -51,16 +52,20 @@ void Md5::addBlock() {
         int word;
         switch (i / 16) {
             case 0:
-                mix = (b & c) | (~b & d), word = i;
+                mix = (b & c) | (~b & d);
+                word = i;
                 break;
             case 1:
-                mix = (b & d) | (c & ~d), word = 5 * i + 1;
+                mix = (b & d) | (c & ~d);
+                word = 5 * i + 1;
                 break;
             case 2:
-                mix = b ^ c ^ d, word = 3 * i + 5;
+                mix = b ^ c ^ d;
+                word = 3 * i + 5;
                 break;
             default:
-                mix = c ^ (b | ~d), word = 7 * i;
+                mix = c ^ (b | ~d);
+                word = 7 * i;
                 break;
         }
         const uint32_t sum = a + mix + words[word % 16] + kSines[i];

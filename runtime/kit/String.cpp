@@ -90,7 +90,7 @@ char* String::grow(uint64_t extra) {
     const uint64_t oldSize = size(), newSize = oldSize + extra, room = capacity();
     if (newSize > room) {
         if (isSmall()) {
-            moveToBlock(std::max<uint64_t>(newSize, 46));
+            moveToBlock(std::max(newSize, 2 * kSmallCapacity));
         } else {
             moveToBlock(std::max({newSize, 1 + room * 3 / 2, mHeap.capacity()}));
         }

@@ -1,8 +1,5 @@
 #include "runtime/kit/Thread.h"
 
-#include <pthread.h>
-
-#include <algorithm>
 #include <cstdio>
 #include <utility>
 
@@ -14,8 +11,7 @@ namespace com::zq::plinthkit {
 
 namespace {
 
-// Stacks don't grow past their first size here, so that small requests get some room.
-constexpr int64_t kSmallestStack = 1 << 20;
+constexpr TimeDelta kHangsAfter = TimeDelta::fromSeconds(10);
 
 thread_local Thread* tCurrent = nullptr;
 
@@ -36,22 +32,12 @@ bool Thread::isCurrentThread() const { return tCurrent == this; }
 uint32_t currentThreadId() { return platform::currentThreadId(); }
 
 int Thread::start() {
-    pthread_attr_t attributes;
-    pthread_attr_init(&attributes);
-    pthread_attr_setdetachstate(&attributes, PTHREAD_CREATE_DETACHED);
-    if (mAttr.stackSize > 0) {
-        pthread_attr_setstacksize(&attributes, std::max(mAttr.stackSize, kSmallestStack));
-    }
+    const auto entry = [](void* self) -> void* {
+        RefPtr<Thread>::adopt(static_cast<Thread*>(self))->run();
+        return nullptr;
+    };
     incRef();  // the new thread's own
-    pthread_t handle;
-    const int error = pthread_create(
-        &handle, &attributes,
-        [](void* self) -> void* {
-            RefPtr<Thread>::adopt(static_cast<Thread*>(self))->run();
-            return nullptr;
-        },
-        this);
-    pthread_attr_destroy(&attributes);
+    const int error = platform::startDetachedThread(mAttr.stackSize, entry, this);
     if (error == 0) return 0;
 
     std::printf("Failed to create thread. Error code: %d\n", error);
@@ -82,7 +68,7 @@ void Thread::run() {
 
 void Thread::join() {
     if (mAttr.flags.isReportHangs()) {
-        UnExpected::reportIfTimeout(RefPtr<Thread>(this), TimeDelta::fromSeconds(10));
+        UnExpected::reportIfTimeout(RefPtr<Thread>(this), kHangsAfter);
     }
     if (!isCurrentThread()) mFinished.wait();
 }
@@ -90,7 +76,7 @@ void Thread::join() {
 bool Thread::tryJoin(TimeDelta limit) { return !mFinished.waitTimeout(limit); }
 
 int Thread::call(int type, void* in, void* out) {
-    if (type == 1) *static_cast<bool*>(out) = !tryJoin(*static_cast<const TimeDelta*>(in));
+    if (type == kTimedJoin) *static_cast<bool*>(out) = !tryJoin(*static_cast<const TimeDelta*>(in));
     return 0;
 }
 

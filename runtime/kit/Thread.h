@@ -31,8 +31,7 @@ public:
     virtual void onStop() = 0;
 };
 
-// Untyped requests. To a thread: 1 waits at most *in (TimeDelta) for its end and stores in *out (bool)
-// whether the time ran out; 2 hands over the priority *in (int). Others do nothing and answer 0.
+// Untyped requests. One that the receiver doesn't know does nothing and answers 0.
 class ORVANE_EXPORT AnyCall {
 public:
     virtual int call(int type, void* in, void* out) = 0;
@@ -46,17 +45,23 @@ enum ThreadPriority : int { kDefaultPriority = 0 };
 // Priority and JNI attachment are carried as requests and change nothing here.
 class ThreadFlags {
 public:
-    ThreadFlags() = default;
+    // These change the flags, and return them for chaining.
+    ThreadFlags& withPriority(ThreadPriority priority) {
+        mBits &= ~kPriorityMask;
+        return set(priority & kPriorityMask);
+    }
+    ThreadFlags& autoJniEnv() { return set(kAutoJniEnv); }
+    ThreadFlags& reportHangs() { return set(kReportHangs); }  // a join() checks on the thread later
 
-    ThreadFlags withPriority(ThreadPriority priority) const { return (mBits & ~0xFull) | (priority & 0xF); }
-    ThreadFlags autoJniEnv() const { return mBits | 0x10; }
-    ThreadFlags reportHangs() const { return mBits | kReportHangs; }  // a join() checks on the thread later
     bool isReportHangs() const { return mBits & kReportHangs; }
 
 private:
-    static constexpr uint64_t kReportHangs = 0x20;
+    static constexpr uint64_t kPriorityMask = 0xF, kAutoJniEnv = 0x10, kReportHangs = 0x20;
 
-    ThreadFlags(uint64_t bits) : mBits(bits) {}
+    ThreadFlags& set(uint64_t bits) {
+        mBits |= bits;
+        return *this;
+    }
 
     uint64_t mBits = 0;
 };
@@ -75,6 +80,11 @@ class ORVANE_EXPORT Thread final : public Block, public AnyCall {
 public:
     using Priority = ThreadPriority;
 
+    enum CallType : int {
+        kTimedJoin = 1,    // waits at most *in (TimeDelta); *out (bool) tells whether the time ran out
+        kSetPriority = 2,  // *in (int)
+    };
+
     // The kit thread that runs the caller, or empty.
     static RefPtr<Thread> current();
 
@@ -82,7 +92,7 @@ public:
     uint32_t threadId() const { return mThreadId.load(std::memory_order_relaxed); }  // 0 before it runs
     void join();                    // returns at once on the thread itself
     bool tryJoin(TimeDelta limit);  // true when the thread has ended in that time
-    void setPriority(Priority priority) { call(2, &priority, nullptr); }
+    void setPriority(Priority priority) { call(kSetPriority, &priority, nullptr); }
     int call(int type, void* in, void* out) override;
 
 private:

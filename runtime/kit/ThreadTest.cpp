@@ -65,6 +65,12 @@ TEST(Thread, StartsAfterThePreviousOneOfItsHandle) {
     EXPECT_EQ(overlaps, 0);
 }
 
+TEST(ThreadFlags, ChangeInPlace) {
+    ThreadFlags flags;
+    flags.reportHangs();
+    EXPECT_TRUE(flags.withPriority(kDefaultPriority).isReportHangs());
+}
+
 TEST(Thread, RefusedStartLetsJoinersGo) {
     std::atomic<bool> ran = false;
     struct Owner : BaseRef {
