@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <cmath>
 #include <cstdint>
 #include <memory>
 #include <span>
@@ -13,6 +14,10 @@ extern "C" {
 }
 
 namespace com::zq::qxm {
+
+constexpr int32_t kStereoChannels = 2;
+
+inline float gainOfDb(float db) { return std::pow(10.0f, db / 20); }
 
 struct AudioFormat {
     // Of a parameter, a node or a frame.

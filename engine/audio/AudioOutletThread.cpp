@@ -77,8 +77,8 @@ void AudioOutlet::checkEnd(AVBuffer* pack) {
 
     int64_t waitMs = 0;
     if (!panelInt(option::kNoAudioEndWait) && !(endsLoop && configInt(option::kNoAudioWaitAtLoopEnd))) {
-        waitMs =
-            int64_t{askVoice(key::kAudioLatency, 0)} * configInt(option::kAudioEndWaitPercent, 100) / 100;
+        const int64_t latencyMs = askVoice(key::kAudioLatency, 0);
+        waitMs = latencyMs * configInt(option::kAudioEndWaitPercent, 100) / 100;
         if (const int32_t limitMs = configInt(option::kMaxAudioEndWait); limitMs > 0)
             waitMs = std::min<int64_t>(waitMs, limitMs);
         AV_LOG(2, this, "eos delay ms = %ld", waitMs);

@@ -11,8 +11,6 @@ namespace com::zq::qxm::player {
 
 namespace {
 
-constexpr int32_t kStereo = 2;
-
 // The frame keeps all its planes, so the count can go up again.
 void setChannelCount(AVBuffer& buffer, int32_t channels) {
     AVFrame* frame = audioFrameOf(buffer);
@@ -34,13 +32,13 @@ void fade(const FloatPlanes& planes, bool in) {
 
 int32_t AVAudioChannelExpand::write(AVBuffer* frame) {
     const FloatPlanes planes(frame);
-    if (planes.channels != kStereo) return -1;
+    if (planes.channels != kStereoChannels) return -1;
     if (mSettings.analyse) measure(planes);
     if (mSettings.weakSide != kLeft && mSettings.weakSide != kRight) return 0;
 
     const std::span<float> weak = planes[mSettings.weakSide], strong = planes[1 - mSettings.weakSide];
     if (mSettings.process == kGain) {
-        const float gain = std::pow(10.0f, std::abs(mSettings.levelDifferenceDb) / 20);
+        const float gain = gainOfDb(std::abs(mSettings.levelDifferenceDb));
         for (float& sample : weak) sample = std::clamp(sample * gain, -1.0f, 1.0f);
     } else if (mSettings.process == kMix) {
         for (size_t i = 0; i < weak.size(); ++i) weak[i] = std::lerp(weak[i], strong[i], mSettings.mixRatio);
@@ -91,14 +89,14 @@ void AudioMonoEffectConverter::update(bool wantsMono) {
 void AudioMonoEffectConverter::mixDown(AVBuffer& frame) {
     constexpr float kMixGain = 0.7f;
     const FloatPlanes planes(&frame);
-    mIsMixedDown = mIsMono && planes.channels == kStereo;
+    mIsMixedDown = mIsMono && planes.channels == kStereoChannels;
     if (!mIsMixedDown) return;
     for (int32_t i = 0; i < planes.samples; ++i) planes[0][i] = (planes[0][i] + planes[1][i]) * kMixGain;
     setChannelCount(frame, 1);
 }
 
 void AudioMonoEffectConverter::restoreStereo(AVBuffer& frame) {
-    if (mIsMixedDown) setChannelCount(frame, kStereo);
+    if (mIsMixedDown) setChannelCount(frame, kStereoChannels);
     const FloatPlanes planes(&frame);
     if (mIsMixedDown) std::ranges::copy(planes[0], planes[1].begin());
     if (mFade != Fade::kNone) fade(planes, mFade == Fade::kIn);
@@ -106,11 +104,11 @@ void AudioMonoEffectConverter::restoreStereo(AVBuffer& frame) {
 
 void dynamicMix(AVBuffer& frame, int32_t voicePercent, int32_t backgroundPercent) {
     const FloatPlanes planes(&frame);
-    if (planes.channels != 2 * kStereo) return;
+    if (planes.channels != 2 * kStereoChannels) return;
     const float voiceGain = static_cast<float>(voicePercent) / 100;
     const float backgroundGain = static_cast<float>(backgroundPercent) / 100;
-    for (int32_t side = 0; side < kStereo; ++side) {
-        const std::span<float> voice = planes[side], background = planes[kStereo + side];
+    for (int32_t side = 0; side < kStereoChannels; ++side) {
+        const std::span<float> voice = planes[side], background = planes[kStereoChannels + side];
         for (size_t i = 0; i < voice.size(); ++i)
             voice[i] = voice[i] * voiceGain + background[i] * backgroundGain;
         std::ranges::fill(background, 0.0f);

@@ -13,6 +13,7 @@ namespace {
 constexpr char kLogFile[] = "audio_effect_sonexa";
 constexpr int32_t kGlobalEffectText = 1001;
 constexpr int32_t kLoggedFailures = 5;
+constexpr int32_t kDefaultEldruneInterval = 150, kDefaultEldrunePeriod = 1800, kDefaultEldruneOffset = 30;
 
 const char* textOrNull(const std::string& text) { return text.empty() ? nullptr : text.c_str(); }
 
@@ -45,9 +46,9 @@ void AudioEffectSonexaFilter::initPluginParam() {
 
     if (mEffectKind == kEldrune) {
         param.mode = mGraph.configInt(option::kEldruneMode);
-        param.interval = getIntValue(option::kEldruneInterval, 150);
-        param.period = getIntValue(option::kEldrunePeriod, 1800);
-        param.offset = getIntValue(option::kEldruneOffset, 30);
+        param.interval = getIntValue(option::kEldruneInterval, kDefaultEldruneInterval);
+        param.period = getIntValue(option::kEldrunePeriod, kDefaultEldrunePeriod);
+        param.offset = getIntValue(option::kEldruneOffset, kDefaultEldruneOffset);
         mPath = mGraph.getStrConfigValue(option::kEldrunePath).c_str();
         param.path = textOrNull(mPath);
         AV_LOG(2, this, "[sonexa_debug] mode:%d interval:%d period:%d offset:%d path:%s processFrameSize:%d",

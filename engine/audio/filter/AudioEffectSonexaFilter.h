@@ -55,8 +55,8 @@ public:
     ~AudioEffectSonexaFilter() override;
 
     int32_t write(AVBuffer* frame) override;
-    int setIntValue(uint32_t key,
-                    int32_t value) override;  // the Calitune type, the detection's configuration
+    // The Calitune type, the detection's configuration.
+    int setIntValue(uint32_t key, int32_t value) override;
     plinthkit::String getStrConfigValue(uint32_t key) override;  // the detection's result
 
 private:

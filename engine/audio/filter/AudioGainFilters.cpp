@@ -16,16 +16,17 @@ constexpr char kLogFile[] = "audio_soft_gain";
 constexpr int32_t kUnityPercent = 100;
 constexpr float kRampSeconds = 0.05f;  // the time constant
 constexpr float kRampEnd = 0.0001f;    // this close to its target the gain jumps to it
+constexpr float kUnityTolerance = 0.001f;
 
 float gainOfLevel(int32_t level) {
     constexpr float kUnityLevel = 50, kDbAtZero = -60, kDbAtHundred = 20;
     if (level <= 0) return 0;
     const float fromUnity = static_cast<float>(level) / kUnityLevel - 1;
     const float db = fromUnity * (fromUnity < 0 ? -kDbAtZero : kDbAtHundred);
-    return std::pow(10.0f, db / 20);
+    return gainOfDb(db);
 }
 
-bool isUnity(float gain) { return std::abs(gain - 1) <= 0.001f; }
+bool isUnity(float gain) { return std::abs(gain - 1) <= kUnityTolerance; }
 
 float limit(float value) {
     constexpr float kDrive = 2.5f, kCeiling = 0.95f;

@@ -106,8 +106,8 @@ int32_t FFSampleConvert::convert(AVFrame* in) {
 
 FFSampleBase::FramePtr FFSampleConvert::stretch(FramePtr frame) {
     const auto samples = static_cast<int32_t>(static_cast<float>(frame->nb_samples) / mTempo);
-    mHeldSeconds -=
-        (frame->nb_samples - samples * double{mTempo}) / mOut.sampleRate;  // lost by rounding down
+    const double lostByRounding = frame->nb_samples - samples * double{mTempo};
+    mHeldSeconds -= lostByRounding / mOut.sampleRate;
     FramePtr result = samples > 0 ? frameWithRoom(mOut, samples) : nullptr;
     for (int32_t channel = 0; result && channel < mOut.channels; ++channel) {
         stretcherFor(mOut.avFormat())(*frame, *result, channel, mTempo);

@@ -263,8 +263,10 @@ void AudioEffectChain::updateProcessorParameters() {
         for (size_t i = 0; i < mDenoiseInfo.size(); ++i)
             mDenoiseInfo[i] = denoise->getIntValue(kDenoiseKeys[i], -1);
     }
-    if (mMonoConverter)
-        mMonoConverter->update(mFormat.channels == 2 && mGraph.getIntValue(option::kMonoAudio, 0) == 1);
+    if (mMonoConverter) {
+        const bool wantsMono = mGraph.getIntValue(option::kMonoAudio, 0) == 1;
+        mMonoConverter->update(wantsMono && mFormat.channels == kStereoChannels);
+    }
 }
 
 void AudioEffectChain::run(AVBuffer& frame, Slot first, Slot end) {

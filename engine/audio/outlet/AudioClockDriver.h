@@ -26,10 +26,8 @@ public:
     int32_t latencyMs() const { return mReportedLatencyMs; }
 
 private:
-    enum Calibration {
-        kOff = -1,
-        kEven = 0
-    };  // other types set the clock only at the start and at a new speed
+    // The other types set the clock only at the start and at a new speed.
+    enum Calibration { kOff = -1, kEven = 0 };
 
     int32_t refreshLatency(const WrittenFrame& frame, AVVoice& voice);
     std::optional<Position> calibrate(const WrittenFrame& frame, int32_t latencyMs);

@@ -12,6 +12,7 @@ namespace {
 constexpr char kLogFile[] = "av_base_player";
 
 constexpr int32_t kVideo = AVSource::kVideo, kAudio = AVSource::kAudio;
+constexpr int32_t kFileSource = 0;  // of key::kDataSourceKind
 constexpr int64_t kIdleSleepMs = 200;
 constexpr int64_t kCachePollMs = 20;  // the formater's cache grows without a call
 constexpr int64_t kSoundGapMs = 200;
@@ -21,7 +22,7 @@ constexpr int64_t kSoundDrivesForMs = 500;
 
 bool entersBufferingDirectly(AVNode& node) {
     if (node.panelInt(option::kEnterBufferingDirectly) == 0) return false;
-    const bool isFile = node.getIntValue(key::kDataSourceKind, -1) == 0;
+    const bool isFile = node.getIntValue(key::kDataSourceKind, -1) == kFileSource;
     if ((isFile && node.panelInt(option::kFileSkipsDirectBuffering) > 0) ||
         node.panelInt(option::kSkipDirectBuffering) > 0) {
         AV_LOG(
