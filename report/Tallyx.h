@@ -6,7 +6,7 @@
 #include <map>
 #include <string>
 
-#include "platform/export.h"
+#include "api/include/OrvaneAnalytics.h"
 
 namespace tesselplayer::depend {
 
@@ -38,8 +38,3 @@ public:
 };
 
 }  // namespace tesselplayer::depend
-
-extern "C" {
-ORVANE_EXPORT int64_t getDeviceId();
-ORVANE_EXPORT void Tallyx_Flush();  // the events so far are written
-}

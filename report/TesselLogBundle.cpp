@@ -259,7 +259,7 @@ public:
         if (config.getFormat() == TesselFormat::VANTEL) mLog.getTavroSessionLogInfo(&mPlayer);
         if (config.getCurrentSDKParam()->EnableStrategySDKEnable == 1 &&
             base::TesselVexaHooks::isEditionActive())
-            mLog.ipv6ProbeResult = 0;
+            mLog.ipv6ProbeResult = base::TesselVexaHooks::getLogState();
         if (!config.getFerrio()->isStarted()) return;
         TesselFerrioLogInfo& proxy = config.getFerrio()->getLogInfo();
         for (const auto& [member, getter] : kProxyTimes)

@@ -9,10 +9,11 @@
 
 #include <atomic>
 #include <chrono>
-#include <cstdio>
 #include <fstream>
 #include <future>
 #include <string>
+
+#include "check.h"
 
 using namespace tesselplayer::base;
 using namespace tesselplayer::orvane;
@@ -53,11 +54,6 @@ bool plays(const char* url) {
     Orvane::release(player);
     gone.wait();
     return hasPlayed;
-}
-
-bool check(bool passed, const char* what) {
-    if (!passed) std::fprintf(stderr, "failed: %s\n", what);
-    return passed;
 }
 
 }  // namespace

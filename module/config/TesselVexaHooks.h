@@ -15,11 +15,7 @@ struct TesselVexaHooks {
     static bool isEditionActive() { return common::TesselBuildInfo::isVexa(); }
 
     // Settings and texts that the engine would supply; -1 stands for none.
-    static std::string getStrategyExtraInfo() { return {}; }
     static std::string getStrategyCommonTrace() { return {}; }
-    static std::string getPlayerSettingsText() { return {}; }
-    static std::string getTavroSettingsText() { return {}; }
-    static module::TesselStrategy::FlvLowLatencyConfig getFlvLowLatencyConfig() { return {}; }
     static TesselJSONArray getPreferredIps(const std::string& /*domain*/) { return {}; }
     static int64_t getStartPlayAudioBufferThresholdMs(const std::string& /*sessionId*/,
                                                       int64_t /*stallTotalCount*/,
@@ -27,14 +23,19 @@ struct TesselVexaHooks {
         return defaultValue;
     }
     static int32_t getSocketReceiveBufferSize() { return -1; }
-    static int32_t getRetryBufferSize(const std::string& /*sessionId*/) { return -1; }
     static int32_t getLogState() { return 0; }
     static TesselJSONObject& getEventExtras(TesselJSONObject& out, int32_t, int32_t /*event code*/, int32_t,
                                             TesselJSONObject* /*event*/) {
         return out;
     }
 
-    // What the engine would be told.
+    // The rest has no caller in this edition, where it could change nothing: further settings, and what the
+    // engine would be told.
+    static std::string getStrategyExtraInfo() { return {}; }
+    static std::string getPlayerSettingsText() { return {}; }
+    static std::string getTavroSettingsText() { return {}; }
+    static module::TesselStrategy::FlvLowLatencyConfig getFlvLowLatencyConfig() { return {}; }
+    static int32_t getRetryBufferSize(const std::string& /*sessionId*/) { return -1; }
     static void onLevelProcessed() {}
     static void onPlayerStop(const std::string& /*sessionId*/) {}
     static void onPlayEvent(const TesselJSONObject&) {}
