@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "api/PlayerContext.h"
+#include "api/PublicChoices.h"
 #include "api/tests/TestHost.h"
 #include "module/config/TestSettingBundle.h"
 #include "runtime/engine/numbers/Error.h"
@@ -26,6 +27,14 @@ protected:
 
 constexpr const char* kNotFound = "error -201 -499896";
 constexpr const char* kGivenUp = "error -103";
+
+TEST(ErrorClass, IsTheOneThatHostsAreTold) {
+    const std::pair<int64_t, int> cases[] = {
+        {error::kUrlTooShort, -100},     {error::kNameNotResolved, -200},   {error::kHttpServerError, -201},
+        {error::kDemuxerNotFound, -300}, {error::kVideoDecodeFailed, -301}, {error::kReceiveFailed, -999},
+    };
+    for (const auto& [code, errorClass] : cases) EXPECT_EQ(classifyPlayerError(code), errorClass) << code;
+}
 
 TEST_F(Recover, GivesUpAfterItsRetriesUntilTheHostPlaysAgain) {
     failWith(404);
