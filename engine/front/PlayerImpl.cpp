@@ -38,9 +38,6 @@ constexpr std::pair<uint32_t, uint32_t> kChannelExpandFloats[] = {
     {option::kAudioChannelExpandLeftRightDiff, key::kChannelExpandLevelDiff},
 };
 
-// The kinds of text that the engine reports; any other is a line for the error log.
-enum TextKind { kErrorWithCode = 0, kNote = 2 };
-
 // The events of notice::kVoiceEvent after which the sound can't go on: the player pauses, and says so in the
 // code.
 constexpr int32_t kPausingVoiceEvents[] = {1, 2, 11};
@@ -173,12 +170,12 @@ void PlayerImpl::onMetricsUpdate(int kind, int value, const char* text) {
     const EnginePlayer engine = player();
     if (!engine) return;
     AVMetrics& metrics = engine->panel().metrics();
-    if (kind == kNote) {
+    if (kind == com::zq::qxm::AVOsWrapper::kNote) {
         if (value == 0 || value == 1)
             metrics.setLogText(value ? AVMetrics::kFirstNote : AVMetrics::kSecondNote, text);
         return;
     }
-    if (kind == kErrorWithCode) metrics.errorCode = value;
+    if (kind == com::zq::qxm::AVOsWrapper::kErrorWithCode) metrics.errorCode = value;
     metrics.appendErrorLog(text);
 }
 

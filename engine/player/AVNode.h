@@ -62,10 +62,10 @@ inline const plinthkit::RefPtr<AVOsWrapper>* logCallbackOf(AVValue& source) {
 
 // Logs an error and hands the same line to the host's log callback. `source` points to anything whose queries
 // reach the player; the second form is for the operations of such an object.
-#define AV_ERROR_OF(source, ...)                                                 \
-    do {                                                                         \
-        AV_LOG(4, source, __VA_ARGS__);                                          \
-        av_log_to_callback(player::logCallbackOf(*(source)), 1, 0, __VA_ARGS__); \
+#define AV_ERROR_OF(source, ...)                                                                       \
+    do {                                                                                               \
+        AV_LOG(4, source, __VA_ARGS__);                                                                \
+        av_log_to_callback(player::logCallbackOf(*(source)), AVOsWrapper::kErrorText, 0, __VA_ARGS__); \
     } while (0)
 #define AV_NODE_ERROR(...) AV_ERROR_OF(this, __VA_ARGS__)
 

@@ -12,7 +12,8 @@ namespace {
 constexpr size_t kMaxLogBytes = 1024;
 constexpr uint32_t kStreams = 3;
 
-// The slots, as ranges of keys. Hosts may ask for all of them, whether or not a node writes them.
+// The slots, as ranges of keys. Hosts may ask for all of them, whether or not a node writes them; those
+// that no node writes have no meaning here, and so no name.
 constexpr KeyRange kIntSlots[] = {{11},   {304},        {306, 307},     {571, 572}, {576, 582},
                                   {1107}, {1166, 1169}, {10000, 10020}, {11999},    {25422}};
 constexpr KeyRange kInt64Slots[] = {{413}, {574}, {1165}, {1170, 1171}, {13998, 14004}};

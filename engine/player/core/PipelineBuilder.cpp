@@ -72,7 +72,7 @@ int32_t streamOf(int32_t id) {
 
 void logPlayerError(AVInteractionPanel& panel, const char* text) {
     AV_LOG(4, &panel, "%s", text);
-    av_log_to_callback(&panel.osWrapper(), 1, 0, "%s", text);
+    av_log_to_callback(&panel.osWrapper(), AVOsWrapper::kErrorText, 0, "%s", text);
 }
 
 PipelineBuilder::PipelineBuilder(AVSetting& player, AVStreamResponder& responder,

@@ -126,7 +126,7 @@ void BufferingControl::processBufferingTimeoutFailure() {
              mNode.isPaused(), mNode.mInputerPad->getIntValue(key::kNodeState, -1),
              describeQueues(AVSource::kAudio).c_str(), describeQueues(AVSource::kVideo).c_str());
     AV_LOG(3, &mNode, "%s", text);
-    av_log_to_callback(logCallbackOf(mNode), 2, 0, "%s", text);
+    av_log_to_callback(logCallbackOf(mNode), AVOsWrapper::kNote, 0, "%s", text);
     mNode.post(MessageKind::kError, error::kBufferingTimeout, failure::kStop);
 }
 
