@@ -65,7 +65,8 @@ void dropLogLine(benchmark::State& state) {
     Logger logger("bench");
     logger.setEnableRivlog(true);
     logger.setRivlogLevel(4);
-    for (auto _ : state) logger.log(__FILE__, __LINE__, __func__, 2, &logger, "packet %d", 1);
+    for (auto _ : state)
+        logger.log(__FILE__, __LINE__, __func__, com::zq::plinthkit::kLogInfo, &logger, "packet %d", 1);
 }
 BENCHMARK(dropLogLine);
 

@@ -72,7 +72,9 @@ int main(int, char** arguments) {
 
     bool passed = check(runsABlockOfItsOwn(), "a thread of the kit");
     passed &= check(Md5().hexDigest().starts_with("d41d8cd9"), "a digest");
-    passed &= check(plinthkit_logf(2, "Consumer", nullptr, nullptr, 0, "%d", 1) > 0, "a line of the kit");
+    passed &=
+        check(plinthkit_logf(com::zq::plinthkit::kLogInfo, "Consumer", nullptr, nullptr, 0, "%d", 1) > 0,
+              "a line of the kit");
 
     setGlobalIntValue(QxGlobalKeys::kThreadFlags, QxGlobalKeys::kPoolThreads);
     passed &= check(getGlobalIntValue(QxGlobalKeys::kThreadFlags, 0) != 0, "a global setting");

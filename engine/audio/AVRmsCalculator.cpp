@@ -57,7 +57,7 @@ void AVRmsCalculator::calculate(AVBuffer& frame, int64_t nowMs) {
     mPeriodStartMs = nowMs;
     mSquareSum = 0;
     mSampleCount = 0;
-    AV_LOG(2, this, "audio outlet rms db is %d", db);
+    AV_LOGI(this, "audio outlet rms db is %d", db);
 }
 
 std::string AVRmsCalculator::getRmsListJson() {

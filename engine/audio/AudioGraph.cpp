@@ -149,8 +149,8 @@ bool AudioGraph::settingFilters(const Conversion& wanted) {
     const AudioFormat middle = wanted.needsFloat ? wanted.in.as(AV_SAMPLE_FMT_FLTP) : wanted.in;
     const AudioFormat out = outputFor(wanted.in);
     mChangesFrames = wanted.needsFloat || wanted.in != out;
-    AV_LOG(2, this, "mSpeed:%f,channels:%d,sampleRate:%d,format:%d,outformat:%d", wanted.tempo,
-           middle.channels, middle.sampleRate, middle.sampleFormat, out.sampleFormat);
+    AV_LOGI(this, "mSpeed:%f,channels:%d,sampleRate:%d,format:%d,outformat:%d", wanted.tempo, middle.channels,
+            middle.sampleRate, middle.sampleFormat, out.sampleFormat);
     return mPreprocessFilter.build(wanted.in, middle, 1) && mFilter.build(middle, out, wanted.tempo);
 }
 
@@ -197,7 +197,7 @@ bool AudioGraph::processFrame(AVBuffer* frame) {
 bool AudioGraph::writeInto(ffmpeg::FFSampleBase& converter, AVBuffer* frame) {
     const int32_t result = converter.write(frame);
     frame->release();
-    if (result != 0) AV_LOG(2, this, "filter buffer is eof");
+    if (result != 0) AV_LOGI(this, "filter buffer is eof");
     return result == 0;
 }
 
@@ -233,8 +233,8 @@ void AudioGraph::updateAndNotifyStall() {
     if (mEffectStallCounter.threshold() == StallCounter::kOff) return;
     mEffectStallCounter.restart();
     if (mEffectStallCounter.report(*this, notice::kAudioEffectStallMetric)) {
-        AV_LOG(2, this, "stall metrics, audio effect process stall, time %ld, threshold: %d",
-               mEffectStallCounter.gap(), mEffectStallCounter.threshold());
+        AV_LOGI(this, "stall metrics, audio effect process stall, time %ld, threshold: %d",
+                mEffectStallCounter.gap(), mEffectStallCounter.threshold());
     }
 }
 

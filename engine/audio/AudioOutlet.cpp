@@ -108,11 +108,11 @@ int AudioOutlet::setIntValue(uint32_t key, int32_t value) {
             mDeviceChanged = value != 0;
             break;
         case key::kSessionId:
-            AV_LOG(2, this, "sessionId: %d", value);
+            AV_LOGI(this, "sessionId: %d", value);
             if (value >= 0) mSessionId = value;
             break;
         case option::kAudioStreamType:
-            AV_LOG(2, this, "streamtype: %d", value);
+            AV_LOGI(this, "streamtype: %d", value);
             mStreamType = value;
             break;
         case key::kReportPaused:

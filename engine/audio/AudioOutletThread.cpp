@@ -20,14 +20,14 @@ constexpr int64_t kPlayOutSliceMs = 30;  // also the longest rest after a failed
 }  // namespace
 
 int AudioOutlet::process() {
-    AV_LOG(2, this, "------------->audio outlet prepareModule started.<-----------------");
+    AV_LOGI(this, "------------->audio outlet prepareModule started.<-----------------");
     mRun = {.missingAudioMs = configInt(option::kMinAudioDuration)};
     mLastRenderTimeMs = -1;
 
     while (isRunning()) {
         AVBuffer* buffer = getNextFrame();
         if (!buffer) {
-            AV_LOG(2, this, " read audio stream is eof.");
+            AV_LOGI(this, " read audio stream is eof.");
             if (isRunning()) setState(kEnded);
         } else if (buffer->kind() == AVBuffer::kAudioFrame) {
             render(buffer);
@@ -39,7 +39,7 @@ int AudioOutlet::process() {
     writeUpstream(pack::kModuleStopped);
     mDropPolicy.onStop();
     closeDevice();
-    AV_LOG(2, this, "--------------->audio outlet stopModule ended.<-----------------");
+    AV_LOGI(this, "--------------->audio outlet stopModule ended.<-----------------");
     return 0;
 }
 
@@ -81,7 +81,7 @@ void AudioOutlet::checkEnd(AVBuffer* pack) {
         waitMs = latencyMs * configInt(option::kAudioEndWaitPercent, 100) / 100;
         if (const int32_t limitMs = configInt(option::kMaxAudioEndWait); limitMs > 0)
             waitMs = std::min<int64_t>(waitMs, limitMs);
-        AV_LOG(2, this, "eos delay ms = %ld", waitMs);
+        AV_LOGI(this, "eos delay ms = %ld", waitMs);
     }
     // A stream that is too short is followed by silence, which passes a little faster than sound would.
     constexpr double kSilencePace = 0.8;
@@ -112,7 +112,7 @@ void AudioOutlet::playOut(int64_t durationMs) {
 }
 
 void AudioOutlet::pausing(int32_t serial) {
-    AV_LOG(2, this, "audio stream pause start");
+    AV_LOGI(this, "audio stream pause start");
     if (mPauseRequested) {
         if (mVoices.isPooled()) closeDevice();  // another player may use it meanwhile
         writeToVoice(pack::kPause);
@@ -124,7 +124,7 @@ void AudioOutlet::pausing(int32_t serial) {
         waitForWake();
     }
     if (isRunning()) writeToVoice(pack::kResume);
-    AV_LOG(2, this, "audio stream pause end");
+    AV_LOGI(this, "audio stream pause end");
 }
 
 // --- The device ---
@@ -135,7 +135,7 @@ void AudioOutlet::setFormat(AVBuffer& source) {
     if (samples == mFormat.samples) return;
     if (mVoices.voice()) {
         const int32_t delayMs = askVoice(key::kAudioLatency, 0);
-        AV_LOG(2, this, "change delay %dms", delayMs);
+        AV_LOGI(this, "change delay %dms", delayMs);
         playOut(delayMs);
         closeDevice();
     }
@@ -147,8 +147,8 @@ void AudioOutlet::setFormat(AVBuffer& source) {
 void AudioOutlet::keepDeviceOpen() {
     const bool changed = mDeviceChanged.exchange(false) || (mVoices.voice() && mVoices.isOtherVoiceWanted());
     if (changed) {
-        AV_LOG(2, this, "device changed: %d -> %d", panelInt(option::kTargetVoiceType, -1),
-               mVoices.openedKind());
+        AV_LOGI(this, "device changed: %d -> %d", panelInt(option::kTargetVoiceType, -1),
+                mVoices.openedKind());
         closeDevice();
     }
     const bool retryIsDue = mVoices.isStandIn() && av_gettime_ms() >= mRun.deviceRetryMs;
@@ -162,7 +162,7 @@ void AudioOutlet::testDevice() {
     if (mDeviceOpenTimeMs == 0) mDeviceOpenTimeMs = av_gettime_wallclock_ms();
     const bool insists = configInt(option::kBoundedVoiceRetry) != 0;
     if (insists ? insistOnDevice() : mVoices.open()) {
-        AV_LOG(2, this, "start device ok");
+        AV_LOGI(this, "start device ok");
         mClockDriver.reset();
         notifyDeviceOpened();
         return;
@@ -173,7 +173,7 @@ void AudioOutlet::testDevice() {
     if (insists) {
         setState(kEnded);
     } else if (!mVoices.isStandIn()) {
-        AV_LOG(3, this, "no audio device, playing on in silence");
+        AV_LOGW(this, "no audio device, playing on in silence");
         mVoices.openStandIn();
     }
 }
@@ -181,7 +181,7 @@ void AudioOutlet::testDevice() {
 bool AudioOutlet::insistOnDevice() {
     const int32_t maxRetries = configInt(option::kMaxVoiceRetryCount);
     for (int64_t retries = 0; isRunning(); ++retries) {
-        AV_LOG(2, this, "to open audio device.try_open_count:%ld", retries);
+        AV_LOGI(this, "to open audio device.try_open_count:%ld", retries);
         if (mVoices.open()) return true;
         if (maxRetries > 0 && retries >= maxRetries) break;
         mSleep.sleep(std::min<int64_t>(kBackOffStepMs * (retries + 1), kMaxBackOffMs), this);
@@ -235,7 +235,7 @@ bool AudioOutlet::admit(AVBuffer& frame, int32_t serial) {
         if (previous != -1) mDropPolicy.onSeek();
     }
     if (mSeekPending.exchange(false)) {
-        AV_LOG(2, this, "send renderSeekComplete msg from audio outlet");
+        AV_LOGI(this, "send renderSeekComplete msg from audio outlet");
         seekComplete();
     }
     return true;
@@ -265,7 +265,7 @@ void AudioOutlet::waitForStartPlaySync() {
         return;
     while (isRunning() && semTimedWaitMs(semaphore, kPollMs) != 0) {
     }
-    AV_LOG(2, this, "startPlaySync: finished");
+    AV_LOGI(this, "startPlaySync: finished");
 }
 
 void AudioOutlet::checkLoopEnd(int64_t ptsMs) {
@@ -286,7 +286,7 @@ void AudioOutlet::checkRenderStall() {
     const int64_t lastMs = std::exchange(mRun.lastWriteMs, nowMs);
     mLastRenderTimeMs = av_gettime_wallclock_ms();
     if (!mEnableRenderStall || lastMs < 0 || nowMs - lastMs <= mRenderStallThresholdMs) return;
-    AV_LOG(2, this, "audio render stall, interval larger than %d ms", mRenderStallThresholdMs.load());
+    AV_LOGI(this, "audio render stall, interval larger than %d ms", mRenderStallThresholdMs.load());
     notifyRenderStall(nowMs - lastMs);
 }
 
@@ -320,8 +320,8 @@ int32_t AudioOutlet::writeFrame(AVBuffer& frame, const WrittenFrame& written, in
             continue;
         }
         if (result == AVVoice::kTimedOut && mDropPolicy.onTimeout()) {
-            AV_LOG(2, this, "aclock test: timeout drop buffer pts: %ld, current time: %ld", timing.pts,
-                   timing.clock);
+            AV_LOGI(this, "aclock test: timeout drop buffer pts: %ld, current time: %ld", timing.pts,
+                    timing.clock);
             return voice->forceWrite(frame);
         }
         if (result == AVVoice::kDone || result == AVVoice::kKept) {
@@ -348,7 +348,7 @@ void AudioOutlet::onFrameWritten(const WrittenFrame& written, AVVoice& voice, in
     }
     if (mFirstRenderTimeMs <= 0) {
         mMetrics->audioFirstRenderTime = mFirstRenderTimeMs = av_gettime_wallclock_ms();
-        AV_LOG(2, this, "a_render_f_t:%ld", mFirstRenderTimeMs.load());
+        AV_LOGI(this, "a_render_f_t:%ld", mFirstRenderTimeMs.load());
         post(MessageKind::kAudioRenderStart);
     }
     updateAndNotifyStall();
@@ -358,8 +358,8 @@ void AudioOutlet::updateAndNotifyStall() {
     if (mRenderStallCounter.threshold() == StallCounter::kOff) return;
     mRenderStallCounter.restart();
     if (mRenderStallCounter.report(*this, notice::kAudioRenderStallMetric)) {
-        AV_LOG(2, this, "stall metrics, audio render stall, time %ld, threshold: %d",
-               mRenderStallCounter.gap(), mRenderStallCounter.threshold());
+        AV_LOGI(this, "stall metrics, audio render stall, time %ld, threshold: %d", mRenderStallCounter.gap(),
+                mRenderStallCounter.threshold());
     }
 }
 

@@ -26,11 +26,11 @@ void SyncMonitor::check(int64_t videoMs, int64_t audioMs) {
     if (std::exchange(mOutOfSync, parted) == parted) return;
     mNode.post(MessageKind::kSyncTrace, parted ? mPartedNotice : mMetNotice);
     if (parted) {
-        AV_LOG(2, &mNode, "[sync_out_trace] %s video_pts:%ld, audio_pts:%ld, diff=%ld", mPlace, videoMs,
-               audioMs, difference);
+        AV_LOGI(&mNode, "[sync_out_trace] %s video_pts:%ld, audio_pts:%ld, diff=%ld", mPlace, videoMs,
+                audioMs, difference);
     } else {
-        AV_LOG(2, &mNode, "[sync_out_trace] %s in av sync state(v:%ld, a:%ld, diff:%ld)", mPlace, videoMs,
-               audioMs, difference);
+        AV_LOGI(&mNode, "[sync_out_trace] %s in av sync state(v:%ld, a:%ld, diff:%ld)", mPlace, videoMs,
+                audioMs, difference);
     }
 }
 

@@ -70,7 +70,7 @@ bool FFVCodecer::decodeFirst(const AVPacket& packet, Output& output) {
     if (mBackend->decodeFirst(packet, onFrame) && mFirstPts) mParameter.reset();
     if (!mParameter || kind() != DecoderKind::kOwnHevc) return true;
 
-    AV_LOG(3, this, "our H.265 decoder refuses the stream, the media library takes over");
+    AV_LOGW(this, "our H.265 decoder refuses the stream, the media library takes over");
     std::unique_ptr<CodecBackend> other = openLibraryBackend(*mParameter);
     if (!other) return false;
     mBackend = std::move(other);

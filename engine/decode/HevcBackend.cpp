@@ -15,10 +15,11 @@ constexpr char kLogFile[] = "hevc_backend";
 // A container may not tell the size, and it may grow later.
 constexpr int kThreadsForUnknownSize = 3, kMinThreads = 2;
 
-int logLine(void* /*user*/, int /*level*/, const char* format, ...) {
+int logLine(void* /*user*/, int level, const char* format, ...) {
     va_list arguments;
     va_start(arguments, format);
-    AV_LOG(3, nullptr, "%s", va_arg(arguments, const char*));
+    AV_LOG(level == HEVRIX_LOG_ERROR ? plinthkit::kLogError : plinthkit::kLogWarning, nullptr, "%s",
+           va_arg(arguments, const char*));
     va_end(arguments);
     return 0;
 }

@@ -29,10 +29,11 @@ constexpr struct {
 template <class T, void (*destroy)(T*)>
 using Owner = std::unique_ptr<T, std::integral_constant<void (*)(T*), destroy>>;
 
-void logLine(void* /*user*/, int /*level*/, const char* format, ...) {
+void logLine(void* /*user*/, int level, const char* format, ...) {
     va_list arguments;
     va_start(arguments, format);
-    AV_LOG(3, nullptr, "%s", va_arg(arguments, const char*));
+    AV_LOG(level == VVRIX_LOG_ERROR ? plinthkit::kLogError : plinthkit::kLogWarning, nullptr, "%s",
+           va_arg(arguments, const char*));
     va_end(arguments);
 }
 

@@ -144,7 +144,7 @@ int32_t AVFormater::readPacket(Run& run) {
     for (FormaterTrack* track : {&mVideo, &mAudio}) {
         const std::optional<TrackFormat>& format = run.demuxer->format(track->kind);
         if (!format) continue;
-        if (mIsPrepared && !track->format) AV_LOG(3, this, "track %d came too late, ignored", track->kind);
+        if (mIsPrepared && !track->format) AV_LOGW(this, "track %d came too late, ignored", track->kind);
         track->announce(*format);
     }
     if (result != Demuxer::kPacket || packet->stream_index > kAudio || !admit(run, packet)) {
@@ -215,7 +215,7 @@ void AVFormater::becomePrepared(Run& run) {
     mIsSeekable = demuxer.isSeekable();
     mTracksKnownTime = av_gettime_wallclock_ms();
     mIsPrepared = true;
-    AV_LOG(2, this, "prepared, video codec:%d, audio codec:%d", mVideo.codecId.load(), mAudio.codecId.load());
+    AV_LOGI(this, "prepared, video codec:%d, audio codec:%d", mVideo.codecId.load(), mAudio.codecId.load());
 
     if (panelInt(key::kStagedStartUp) == 0) {
         postToBasePlayer(MessageKind::kFormaterPrepared);

@@ -51,7 +51,7 @@ int32_t DecryptingSource::decryptMore() {
 
     // The last byte counts the padding. With a wrong key it is as good as random.
     if (mPlain.empty() || mPlain.back() == 0 || mPlain.back() > kBlockSize) return error::kDamagedStream;
-    mPlain.resize(mPlain.size() - mPlain.back());
+    mPlain.erase(mPlain.end() - mPlain.back(), mPlain.end());
     mIsAtEnd = true;
     return 0;
 }

@@ -40,7 +40,7 @@ CppClientWeak::CppClientWeak(com::zq::plinthkit::WeakPtr<QxFlexPlayer> facade,
                              std::unique_ptr<OsForward> forward)
     : mFacade(std::move(facade)), mForward(std::move(forward)) {}
 
-CppClientWeak::~CppClientWeak() { AV_LOG(2, this, "dealloc"); }
+CppClientWeak::~CppClientWeak() { AV_LOGI(this, "dealloc"); }
 
 void CppClientWeak::attach(PlayerImpl& impl) { mImpl = RefPtr(&impl); }
 
@@ -61,7 +61,7 @@ UnWrapper::UnWrapper(RefPtr<CppClientWeak> client) : mClient(std::move(client)) 
 }
 
 UnWrapper::~UnWrapper() {
-    AV_LOG(2, this, "dealloc");
+    AV_LOGI(this, "dealloc");
     if (mLoopThread == std::this_thread::get_id()) {
         mClient->released();
         return;

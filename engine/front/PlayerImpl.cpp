@@ -61,12 +61,12 @@ PlayerImpl::PlayerImpl(RefPtr<OnceConfigImpl> config, RefPtr<CppClientWeak> clie
     mQuery = com::zq::plinthkit::makeRef<QueryImpl>(player);
     mPlayer.exchange(player);
     applyConfig(*player);
-    AV_LOG(2, this, "qxplayer:%p, apiRefactor:%d", player.get(), player->isStaged());
+    AV_LOGI(this, "qxplayer:%p, apiRefactor:%d", player.get(), player->isStaged());
 }
 
 PlayerImpl::~PlayerImpl() {
     if (mUserData) mUserData->releaseObj();
-    AV_LOG(2, this, "dealloc");
+    AV_LOGI(this, "dealloc");
 }
 
 void PlayerImpl::applyConfig(QxPlayer& player) {
@@ -93,7 +93,7 @@ void PlayerImpl::prepare() {
     const EnginePlayer engine = player();
     if (!engine) return;
     if (mOpened) {
-        AV_LOG(2, this, "already opend");
+        AV_LOGI(this, "already opend");
         return;
     }
     prepareEngine(*engine, true);
@@ -129,7 +129,7 @@ void PlayerImpl::setTraitObject(int32_t type, QxTraitObject& trait) {
 
 void PlayerImpl::release(bool tellsListener) {
     const EnginePlayer engine = mPlayer.take();
-    AV_LOG(2, this, "dying:%d,player:%p", tellsListener, engine.get());
+    AV_LOGI(this, "dying:%d,player:%p", tellsListener, engine.get());
     if (!engine) return;
     const RefPtr<CppClientWeak> client = mClient.take();
     if (tellsListener) client->retainPlayer();

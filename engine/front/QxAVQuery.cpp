@@ -147,7 +147,7 @@ PlayerImpl* StatelessCtrl::impl() const { return static_cast<PlayerImpl*>(mImpl.
 
 int StatelessCtrl::dynIntEvent(DynEventKey key, int32_t value) const {
     return sendEvent(impl(), kIntEvents, key, [&](auto& player) {
-        AV_LOG(2, this, "k:%d, v:%d", idOf(key), value);
+        AV_LOGI(this, "k:%d, v:%d", idOf(key), value);
         player.setIntValueLocked(idOf(key), value);
     });
 }
@@ -159,7 +159,7 @@ int StatelessCtrl::dynLongEvent(DynEventKey key, int64_t value) const {
 
 int StatelessCtrl::dynFloatEvent(DynEventKey key, float value) const {
     return sendEvent(impl(), kFloatEvents, key, [&](auto& player) {
-        AV_LOG(2, this, "k:%d, v:%f", idOf(key), value);
+        AV_LOGI(this, "k:%d, v:%f", idOf(key), value);
         player.setFloatValue(idOf(key), &value, sizeof(value));
     });
 }

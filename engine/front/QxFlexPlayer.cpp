@@ -40,8 +40,8 @@ QxFlexPlayer::QxFlexPlayer(QxOnceConfig& config, OsForward* forward, QxUserData*
     const auto client =
         com::zq::plinthkit::makeRef<CppClientWeak>(mWeakHolder, std::unique_ptr<OsForward>(forward));
     mImpl = com::zq::plinthkit::makeRef<PlayerImpl>(RefPtr<OnceConfigImpl>(&config.impl()), client, userData);
-    AV_LOG(2, this, "bot impl:%p qx:%p weak:%p fwd:%p ud:%p", mImpl.get(), impl().player().get(),
-           client.get(), forward, userData);
+    AV_LOGI(this, "bot impl:%p qx:%p weak:%p fwd:%p ud:%p", mImpl.get(), impl().player().get(), client.get(),
+            forward, userData);
 }
 
 QxFlexPlayer::~QxFlexPlayer() { impl().release(false); }

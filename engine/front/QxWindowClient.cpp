@@ -26,7 +26,7 @@ void QxWindowClient::bindPlayer(const RefPtr<QxFlexPlayer>& player, BindMode mod
     const EnginePlayer engine = player && isValid() ? player->impl().player() : nullptr;
     if (!engine) return;
     engine->setVideoWindow2(AVWindow::Ref(window()), mode == BindMode::kAppend, 0);
-    AV_LOG(2, player.get(), "type:%d, window:%p", window()->kind(), window());
+    AV_LOGI(player.get(), "type:%d, window:%p", window()->kind(), window());
 }
 
 void QxWindowClient::unbindPlayer() const {

@@ -58,7 +58,7 @@ int32_t AVBasePlayer::open() {
 
 int32_t AVBasePlayer::start() {
     if (isRunning() || getState() == kWaitingForPlay) {
-        AV_LOG(2, this, "already start");
+        AV_LOGI(this, "already start");
         return 0;
     }
     beginRun();
@@ -75,7 +75,7 @@ int32_t AVBasePlayer::start() {
 }
 
 int32_t AVBasePlayer::play(bool preRenderOnly) {
-    AV_LOG(2, this, "start, %d", preRenderOnly);
+    AV_LOGI(this, "start, %d", preRenderOnly);
     mPreRenderOnly = preRenderOnly;
     wakeUp();
     if (getState() != kWaitingForPlay) return isRunning() ? 0 : -1;
@@ -87,7 +87,7 @@ int32_t AVBasePlayer::play(bool preRenderOnly) {
 
 int AVBasePlayer::process() {
     PlaybackLoop(*this).run();
-    AV_LOG(2, this, "player stopModule");
+    AV_LOGI(this, "player stopModule");
     return 0;
 }
 
@@ -174,8 +174,8 @@ void AVBasePlayer::handleMessage(AVBuffer& message) {
 
 int32_t AVBasePlayer::pause() {
     if (getState() == kStopped || getState() == kEnded) {
-        AV_LOG(2, this, "player paused fail.mState:%d,formaterState:%d", getState(),
-               mInputerPad->getIntValue(key::kNodeState, -1));
+        AV_LOGI(this, "player paused fail.mState:%d,formaterState:%d", getState(),
+                mInputerPad->getIntValue(key::kNodeState, -1));
         return -1;
     }
     std::lock_guard lock(mHaltMutex);
@@ -213,7 +213,7 @@ void AVBasePlayer::seek(AVBuffer& pack) {
     restartEndedOutputs();
     AVNode::write(&pack);
     mSubtitlePad->writeLinked(&pack);  // it asks for the position at once, and in a pause only then
-    AV_LOG(2, this, "seek serial change: %d", mSerial.load());
+    AV_LOGI(this, "seek serial change: %d", mSerial.load());
 }
 
 // One stream of a file may have been played to its end while the other goes on.

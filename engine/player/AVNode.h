@@ -64,7 +64,7 @@ inline const plinthkit::RefPtr<AVOsWrapper>* logCallbackOf(AVValue& source) {
 // reach the player; the second form is for the operations of such an object.
 #define AV_ERROR_OF(source, ...)                                                                       \
     do {                                                                                               \
-        AV_LOG(4, source, __VA_ARGS__);                                                                \
+        AV_LOGE(source, __VA_ARGS__);                                                                  \
         av_log_to_callback(player::logCallbackOf(*(source)), AVOsWrapper::kErrorText, 0, __VA_ARGS__); \
     } while (0)
 #define AV_NODE_ERROR(...) AV_ERROR_OF(this, __VA_ARGS__)

@@ -127,7 +127,7 @@ void AVOutlet::checkBuffer(AVBuffer* buffer) {
         if (serial != mSerial || !isRunning()) return;
         setState(kEnded);
     }
-    AV_LOG(2, this, "end of steam code:%d", endCode);
+    AV_LOGI(this, "end of steam code:%d", endCode);
     endofStream(endCode == 0 ? kEndOfPlay : endCode);
 }
 
@@ -183,27 +183,27 @@ void AVOutlet::computeSeiDelay(AVBuffer& pack) {
     const Json::Value root =
         parseJson({static_cast<const char*>(pack.data()), static_cast<size_t>(pack.size())});
     if (!root.isObject()) {
-        AV_LOG(2, this, "sei info is not object");
+        AV_LOGI(this, "sei info is not object");
         return;
     }
     if (!root["ts"].isInt64() || root["ts"].asInt64() < 0) return;
     const long long sentMs = root["ts"].asInt64();
     const long long delay = mCurrentSeiDelay = av_gettime_wallclock_ms() - sentMs;
     if (mFirstSeiDelay == 0) mFirstSeiDelay = delay;
-    AV_LOG(2, this, "pushClientTs:%lld mFirstSeiDelay:%lld mCurrentSeiDelay:%lld", sentMs,
-           static_cast<long long>(mFirstSeiDelay), delay);
+    AV_LOGI(this, "pushClientTs:%lld mFirstSeiDelay:%lld mCurrentSeiDelay:%lld", sentMs,
+            static_cast<long long>(mFirstSeiDelay), delay);
 }
 
 void AVOutlet::notifyRenderStall(int64_t stallMs) {
     const auto ms = static_cast<int32_t>(stallMs);
-    AV_LOG(2, this, "%s stall %d ms", streamName(), ms);
+    AV_LOGI(this, "%s stall %d ms", streamName(), ms);
     post(MessageKind::kRenderStall, isAudio() ? notice::kAudioRenderStall : notice::kVideoRenderStall, ms);
 }
 
 void AVOutlet::notifyPtsBack(int64_t differenceMs) {
     if (!mSyncedSei) return;
     const auto ms = static_cast<int32_t>(differenceMs);
-    AV_LOG(2, this, "%s notifyPtsBack pts diff %d ms", streamName(), ms);
+    AV_LOGI(this, "%s notifyPtsBack pts diff %d ms", streamName(), ms);
     post(MessageKind::kPtsBack, notice::kAudioPtsBack, ms);
 }
 
@@ -212,13 +212,13 @@ void AVOutlet::notifyLoopEnd() { post(MessageKind::kLoopEnd, 0, getMediaKind());
 void AVOutlet::notifyDeviceOpened() {
     if (mDeviceOpenedTimeMs == 0) {
         mDeviceOpenedTimeMs = av_gettime_wallclock_ms();
-        AV_LOG(2, this, "%s_device_opened_t%ld", streamName(), mDeviceOpenedTimeMs.load());
+        AV_LOGI(this, "%s_device_opened_t%ld", streamName(), mDeviceOpenedTimeMs.load());
     }
     post(MessageKind::kDeviceOpened, notice::kDeviceOpened, getMediaKind());
 }
 
 void AVOutlet::seekComplete() {
-    AV_LOG(2, this, "avoutlet renderSeekComplete, isSeekInCache:%d", 0);
+    AV_LOGI(this, "avoutlet renderSeekComplete, isSeekInCache:%d", 0);
     mSeekRenderedTimeMs = av_gettime_wallclock_ms();
     post(MessageKind::kRenderSeekComplete, notice::kRenderSeekComplete, getMediaKind());
 }

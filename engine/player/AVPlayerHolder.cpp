@@ -158,7 +158,7 @@ void AVPlayerHolder::setMediaId(std::string_view id, bool onlyWhenChanged) {
     if (onlyWhenChanged && id == mMediaId) return;
     mFacts = {};
     mMediaId = id;
-    AV_LOG(2, this, "media id : %s, player: %p", mMediaId.c_str(), &mPlayer);
+    AV_LOGI(this, "media id : %s, player: %p", mMediaId.c_str(), &mPlayer);
 }
 
 template <class Edit>
@@ -168,12 +168,12 @@ void AVPlayerHolder::editStream(int32_t stream, Edit edit) {
 }
 
 void AVPlayerHolder::setMaxCacheDurationSecs(int32_t stream, int32_t seconds) {
-    AV_LOG(2, this, "max cache: %d, %d", stream, seconds);
+    AV_LOGI(this, "max cache: %d, %d", stream, seconds);
     editStream(stream, [=](StreamFacts& facts) { facts.maxCacheSeconds = seconds; });
 }
 
 void AVPlayerHolder::setBitrate(int32_t stream, int32_t bitrate) {
-    AV_LOG(2, this, "bitrate: %d, %d", stream, bitrate);
+    AV_LOGI(this, "bitrate: %d, %d", stream, bitrate);
     editStream(stream, [=](StreamFacts& facts) { facts.bitrate = bitrate; });
 }
 
@@ -185,32 +185,32 @@ void AVPlayerHolder::setStreamStats(int32_t stream, int64_t first, int64_t secon
 }
 
 void AVPlayerHolder::setVideoFrameRate(float rate) {
-    AV_LOG(2, this, "frame rate : %f", rate);
+    AV_LOGI(this, "frame rate : %f", rate);
     std::lock_guard lock(mMutex);
     mFacts.frameRate = rate;
 }
 
 void AVPlayerHolder::setSpeed(float speed) {
-    AV_LOG(2, this, "speed change: %f", speed);
+    AV_LOGI(this, "speed change: %f", speed);
     std::lock_guard lock(mMutex);
     mFacts.speed = speed;
 }
 
 void AVPlayerHolder::setFormat(const char* name) {
     if (!name) return;
-    AV_LOG(2, this, "format name : %s", name);
+    AV_LOGI(this, "format name : %s", name);
     std::lock_guard lock(mMutex);
     mFormatName = name;
 }
 
 void AVPlayerHolder::updatePlaybackState(PlaybackState state) {
-    AV_LOG(2, this, "state change: %d", state);
+    AV_LOGI(this, "state change: %d", state);
     std::lock_guard lock(mMutex);
     mFacts.state = state;
 }
 
 void AVPlayerHolder::setProtocolType(bool isFile) {
-    AV_LOG(2, this, "isFileProtocol : %d", isFile);
+    AV_LOGI(this, "isFileProtocol : %d", isFile);
     std::lock_guard lock(mMutex);
     mFacts.isFile = isFile;
 }
@@ -221,7 +221,7 @@ void AVPlayerHolder::setMasterClock(plinthkit::RefPtr<AVClock> clock) {
 }
 
 void AVPlayerHolder::sendEvent(Event event, int64_t value1, int64_t value2, void* pointer1, void* pointer2) {
-    AV_LOG(2, this, "event is: %d, %ld, %ld", event, value1, value2);
+    AV_LOGI(this, "event is: %d, %ld, %ld", event, value1, value2);
     switch (event) {
         case kPrepare:
             updatePlaybackState(kPreparing);

@@ -56,7 +56,7 @@ int32_t remove(std::vector<Pad>& pads, Pad pad) {
 
 AVStreamResponder::AVStreamResponder()
     : mEnableAutoForwarding(AVConfig::getGlobalInt(option::kAutoForwarding, 0) == kAutoForwardingOn) {
-    AV_LOG(2, this, "mEnableAutoForwarding: %d", mEnableAutoForwarding);
+    AV_LOGI(this, "mEnableAutoForwarding: %d", mEnableAutoForwarding);
 }
 
 AVValue& AVStreamResponder::nextFor(const Pad& pad) const {
@@ -110,7 +110,7 @@ int32_t AVStreamResponder::linkTargetResponder(const Strong<AVStreamResponder>& 
     if (!target) return -1;
     const int32_t result = target->linkTo(Strong<AVStreamResponder>(this));
     if (result != 0) {
-        AV_LOG(2, this, "-------------- error ! link to target AVStreamResponder error.-----------");
+        AV_LOGI(this, "-------------- error ! link to target AVStreamResponder error.-----------");
     }
     return result;
 }
@@ -164,7 +164,7 @@ Pad AVStreamResponder::createOutputPad(int32_t kind, int32_t index) {
 
 int32_t AVStreamResponder::linkTo(const Strong<AVStreamResponder>& target) {
     if (!target) {
-        AV_LOG(2, this, "failed to link stream pad: empty target source");
+        AV_LOGI(this, "failed to link stream pad: empty target source");
         return -1;
     }
     for (const Pad& output : mOutputPads) {

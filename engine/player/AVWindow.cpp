@@ -21,7 +21,7 @@ std::atomic<int32_t> nextWid{1};
 AVWindow::AVWindow(Kind kind, int32_t consumerId) : mKind(kind), mWid(nextWid++), mConsumerId(consumerId) {}
 
 void AVWindow::removeConsumer(int32_t newId) {
-    AV_LOG(2, this, "id:%d", newId);
+    AV_LOGI(this, "id:%d", newId);
     mConsumerId = newId;
     // A frame callback is not waited for: the host may be waiting in it for this very thread.
     if (mKind != kCallback) ScopedLock drawingHasEnded(mDrawMutex);
@@ -29,13 +29,13 @@ void AVWindow::removeConsumer(int32_t newId) {
 
 void AVWindow::signalConsumer(int32_t id) {
     int32_t expected = id;
-    if (mConsumerId.compare_exchange_strong(expected, -id)) AV_LOG(2, this, "pid: %d", id);
+    if (mConsumerId.compare_exchange_strong(expected, -id)) AV_LOGI(this, "pid: %d", id);
 }
 
 void AVWindow::restartPlay(int32_t id) {
     int32_t expected = -id;
     const bool restored = mConsumerId.compare_exchange_strong(expected, id);
-    AV_LOG(2, this, "playerId:%d, mPlayerId:%d", id, restored ? id : 0);
+    AV_LOGI(this, "playerId:%d, mPlayerId:%d", id, restored ? id : 0);
 }
 
 bool AVWindow::isConsumer(int32_t id) const {

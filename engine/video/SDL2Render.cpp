@@ -53,7 +53,7 @@ void SDL2Render::warmUp() {
 
 bool SDL2Render::open() {
     if (!mHostWindow.exists() || attach()) return true;
-    AV_LOG(4, this, "unable to draw into the window");
+    AV_LOGE(this, "unable to draw into the window");
     return !platform::X11Window(mHandle).exists();
 }
 
@@ -74,7 +74,7 @@ bool SDL2Render::attachRenderer() {
     }
     // Without vsync: all players of the process would wait for it, under the one lock.
     if (mWindow) mRenderer = SDL_CreateRenderer(mWindow, -1, SDL_RENDERER_ACCELERATED);
-    if (!mRenderer) AV_LOG(2, this, "unable to init SDL video: %s", SDL_GetError());
+    if (!mRenderer) AV_LOGI(this, "unable to init SDL video: %s", SDL_GetError());
     return mRenderer != nullptr;
 }
 

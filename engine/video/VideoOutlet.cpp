@@ -249,7 +249,7 @@ void VideoOutlet::reportShown(int64_t pts) {
     mMetrics->setInt64Value(option::kLastVideoRenderTime, wallMs);
     if (mFirstRenderTimeMs < 0) {
         mFirstRenderTimeMs = wallMs;
-        AV_LOG(2, this, "first picture, pts:%ld", pts);
+        AV_LOGI(this, "first picture, pts:%ld", pts);
         post(MessageKind::kRenderStart);
         post(MessageKind::kRenderLiveStart);
     }

@@ -21,12 +21,12 @@ bool passesFloor(int32_t value, int32_t floor) { return value == 1 || value >= f
 }  // namespace
 
 AVConfig::AVConfig() {
-    AV_LOG(2, this, "config new");
+    AV_LOGI(this, "config new");
     writeRootValues();
 }
 
 AVConfig::AVConfig(plinthkit::RefPtr<AVConfig> parent) : mParent(std::move(parent)) {
-    AV_LOG(2, this, "config chain, cfg:%p", mParent.get());
+    AV_LOGI(this, "config chain, cfg:%p", mParent.get());
     mParent ? mParent->commit() : writeRootValues();
 }
 
@@ -44,7 +44,7 @@ void AVConfig::writeRootValues() {
 int AVConfig::setIntValue(int32_t key, int32_t value) {
     const bool hasNext = static_cast<bool>(parent());
     if (mCommitted) {
-        AV_LOG(2, this, "cc2n hasNext:%d k:%d v:%d ignored when committed", hasNext, key, value);
+        AV_LOGI(this, "cc2n hasNext:%d k:%d v:%d ignored when committed", hasNext, key, value);
         return -1;
     }
     const bool isProcessWide = hasFloor(key) && value >= kProcessWide;
@@ -55,7 +55,7 @@ int AVConfig::setIntValue(int32_t key, int32_t value) {
         std::lock_guard lock(mMutex);
         mValues[key] = stored;
     }
-    AV_LOG(2, this, "cc2n hasNext:%d k:%d v:%d%s", hasNext, key, value, isProcessWide ? " G" : "");
+    AV_LOGI(this, "cc2n hasNext:%d k:%d v:%d%s", hasNext, key, value, isProcessWide ? " G" : "");
     return 0;
 }
 
@@ -77,7 +77,7 @@ plinthkit::RefPtr<AVConfig> AVConfig::parent() const {
 
 void AVConfig::flat() {
     std::lock_guard lock(mMutex);
-    AV_LOG(2, this, "flat: next:%p", mParent.get());
+    AV_LOGI(this, "flat: next:%p", mParent.get());
     if (!mParent) return;
     // merge() keeps what is there: the nearer store wins.
     mValues.merge(mParent->ownValues());

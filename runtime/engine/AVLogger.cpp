@@ -16,7 +16,6 @@ namespace {
 
 constexpr char kTag[] = "qxmn";
 constexpr uint32_t kTraceFilter = 0x02000000;
-constexpr uint32_t kDefaultLevel = 4, kRefactoredLevel = 2, kOldOutputLevel = 5;
 
 thread_local plinthkit::RefPtr<AVOsWrapper> tCurrentWrapper;
 
@@ -30,7 +29,7 @@ size_t printedLength(int result, size_t room) {
 AVLogger::AVLogger() : Logger(kTag) {
     setConsoleOutput(false);
     setEnableRivlog(true);
-    setRivlogLevel(kDefaultLevel);
+    setRivlogLevel(plinthkit::kLogError);
 }
 
 void AVLogger::enableConsoleOutput(int value) {
@@ -101,10 +100,10 @@ void av_tls_set_log_callback(plinthkit::RefPtr<AVOsWrapper> wrapper) { tCurrentW
 
 void av_set_logger_enable_refactor(bool enable) {
     AVLogger& logger = AVLogger::GetInstance();
-    plinthkit_logf(3, kTag, "av_logger", "av_set_logger_enable_refactor", __LINE__,
+    plinthkit_logf(plinthkit::kLogWarning, kTag, "av_logger", "av_set_logger_enable_refactor", __LINE__,
                    "logger_enbale_refactor:%d, curr: %d, level: %d", enable, logger.enableRivlog(),
                    logger.rivlogLevel());
-    logger.setRivlogLevel(enable ? kRefactoredLevel : kOldOutputLevel);
+    logger.setRivlogLevel(enable ? plinthkit::kLogInfo : plinthkit::kLogFatal);
 }
 
 void av_set_thread_name(const char* name) { platform::setCurrentThreadName(name); }

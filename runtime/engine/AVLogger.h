@@ -13,8 +13,7 @@
 
 namespace com::zq::qxm {
 
-// Levels: 2 information, 3 warning, 4 error. Only level 4 and above is written until the refactored output is
-// switched on.
+// Only errors are written until the refactored output is switched on.
 class AVLogger : public plinthkit::Logger, public plinthkit::Singleton<AVLogger> {
 public:
     // Switches the refactored output on, then stores the console flag.
@@ -66,6 +65,9 @@ std::string loggedTypeName() {
         ::com::zq::qxm::AVLogger::GetInstance().log(kLogFile, __LINE__, function.name, level, object, \
                                                     __VA_ARGS__);                                     \
     } while (0)
+#define AV_LOGI(...) AV_LOG(::com::zq::plinthkit::kLogInfo, __VA_ARGS__)
+#define AV_LOGW(...) AV_LOG(::com::zq::plinthkit::kLogWarning, __VA_ARGS__)
+#define AV_LOGE(...) AV_LOG(::com::zq::plinthkit::kLogError, __VA_ARGS__)
 
 // Writes a line when it is made and one when it ends, as the flags ask. Lives on the stack of the operation
 // that it traces.

@@ -32,7 +32,7 @@ AVLooper::AVLooper(bool directSend) {
         pool.setPoolSize(std::max(poolSize, 0));
         mRecords.setPool(plinthkit::RefPtr(&pool));
     }
-    AV_LOG(2, this, "enableSlicePool:%d, poolSize:%d, directSend:%d", enableSlicePool, poolSize, directSend);
+    AV_LOGI(this, "enableSlicePool:%d, poolSize:%d, directSend:%d", enableSlicePool, poolSize, directSend);
 }
 
 AVLooper::~AVLooper() {
@@ -113,8 +113,8 @@ int32_t AVLooper::deliverMessage(AVMessage* message, bool async, int32_t flags) 
     if (!enqueue(record, !async || flags & kUrgent)) {
         record->payload = nullptr;
         mRecords.give(record, true);
-        AV_LOG(2, this, "drop message %s.what:%d,code:%d,parameter:%d", messageName(message->what),
-               message->what, message->code, message->parameter);
+        AV_LOGI(this, "drop message %s.what:%d,code:%d,parameter:%d", messageName(message->what),
+                message->what, message->code, message->parameter);
         return -1;
     }
     message->payload = nullptr;
@@ -153,7 +153,7 @@ int32_t AVLooper::sendMessage_l(AVMessage* message, int32_t timeoutMs, bool forc
         mSendChanged.notify_all();
     }
     lock.unlock();
-    if (!inTime) AV_LOG(3, this, "message is time out: %d", message->code);
+    if (!inTime) AV_LOGW(this, "message is time out: %d", message->code);
     return result;
 }
 
@@ -164,10 +164,10 @@ void AVLooper::notifyDirect(AVMessage* message) {
 }
 
 void AVLooper::removeAllMessage() {
-    AV_LOG(2, this, "start clear message");
+    AV_LOGI(this, "start clear message");
     dropQueued();
     const bool exitPosted = mExitPosted;
-    AV_LOG(2, this, "end clear message, exit:%d", exitPosted);
+    AV_LOGI(this, "end clear message, exit:%d", exitPosted);
     if (!exitPosted) return;
     AVMessage quit;
     quit.what = AVMessage::kQuit;
@@ -180,7 +180,7 @@ void AVLooper::setStopMarker(int32_t step) {
 }
 
 int AVLooper::process() {
-    AV_LOG(2, this, "start");
+    AV_LOGI(this, "start");
     const Strong<AVDispatcher> dispatcher = takeDispatcherHold();
     while (dispatcher) {
         AVMessage* message = mQueue.popTimed(0);
@@ -194,7 +194,7 @@ int AVLooper::process() {
     }
     stopAccepting();
     dropQueued();
-    AV_LOG(2, this, "end");
+    AV_LOGI(this, "end");
     return 0;
 }
 

@@ -67,7 +67,7 @@ int32_t AVMemoryPool::createMemoryBlock(size_t capacity) {
     void* memory = malloc(sizeof(Block) + capacity);
     if (!memory) return -1;
     Block* block = new (memory) Block{.capacity = capacity, .previous = mCurrent};
-    AV_LOG(3, this, "create block: %zu, p: %p", capacity, memory);
+    AV_LOGW(this, "create block: %zu, p: %p", capacity, memory);
     (mCurrent ? mCurrent->next : mFirst) = block;
     mCurrent = block;
     return 0;
@@ -76,7 +76,7 @@ int32_t AVMemoryPool::createMemoryBlock(size_t capacity) {
 void AVMemoryPool::deleteBlock(Block* block) {
     (block->previous ? block->previous->next : mFirst) = block->next;
     (block->next ? block->next->previous : mCurrent) = block->previous;
-    AV_LOG(3, this, "delete block: %p", static_cast<void*>(block));
+    AV_LOGW(this, "delete block: %p", static_cast<void*>(block));
     std::free(block);
 }
 
@@ -199,15 +199,15 @@ void AVMemoryPool::insertFreeChunk(Block* block, uint8_t* chunk, size_t size) {
 void MemoryPool::initialize() {
     if (getGlobalIntValue(QxGlobalConfig::kEnableMemoryPool, 0) == 0) return;
     mPool = &AVMemoryPool::defaultPool();
-    AV_LOG(2, this, "enable allocator");
+    AV_LOGI(this, "enable allocator");
     mEnableAVBufferReuse = getGlobalIntValue(QxGlobalConfig::kEnableBufferReuse, 0);
-    AV_LOG(2, this, "mEnableAVBufferReuse:%d", mEnableAVBufferReuse);
+    AV_LOGI(this, "mEnableAVBufferReuse:%d", mEnableAVBufferReuse);
 }
 
 void* MemoryPool::ffMemAlloc(size_t size, size_t alignment) {
     if (size == 0) return nullptr;
     if (!std::has_single_bit(alignment)) {
-        AV_LOG(2, this, "invalid alignment:%zu", alignment);
+        AV_LOGI(this, "invalid alignment:%zu", alignment);
         return nullptr;
     }
     // The chunk's own address is kept right below the aligned one.
@@ -217,7 +217,7 @@ void* MemoryPool::ffMemAlloc(size_t size, size_t alignment) {
         chunk = mPool ? mPool->alloc(size + extra) : malloc(size + extra);
     }
     if (!chunk) {
-        AV_LOG(2, this, "Couldn't allocate memory, size:%zu, alignment:%zu", size, alignment);
+        AV_LOGI(this, "Couldn't allocate memory, size:%zu, alignment:%zu", size, alignment);
         return nullptr;
     }
     const uintptr_t lowest = reinterpret_cast<uintptr_t>(chunk) + sizeof(void*);

@@ -40,7 +40,7 @@ static void ff_tls_callback(void* context, int level, const char* format, va_lis
         const int kind = level == AV_LOG_ERROR ? AVOsWrapper::kErrorText : AVOsWrapper::kErrorWithCode;
         av_invoke_log_callback(wrapper.get(), kind, 0, line);
     }
-    AV_LOG(4, context, "%.*s", static_cast<int>(strcspn(line, "\n")), line);
+    AV_LOGE(context, "%.*s", static_cast<int>(strcspn(line, "\n")), line);
 }
 
 static void installCallback() {

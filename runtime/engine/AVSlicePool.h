@@ -56,10 +56,9 @@ public:
             before = mSlices.size();
             while (mSlices.size() > size) moveOldest(removed);
         }
-        AV_LOG(2, this, "setPoolSize, current size:%d, pool size:%zu", static_cast<int>(before),
-               static_cast<size_t>(size));
-        for (const Slice& slice : removed)
-            AV_LOG(2, this, "shrink slice:%p", static_cast<void*>(slice.get()));
+        AV_LOGI(this, "setPoolSize, current size:%d, pool size:%zu", static_cast<int>(before),
+                static_cast<size_t>(size));
+        for (const Slice& slice : removed) AV_LOGI(this, "shrink slice:%p", static_cast<void*>(slice.get()));
     }
 
     // The slice that was given last; false when there is none.
@@ -72,7 +71,7 @@ public:
             mSlices.pop_back();
             left = mSlices.size();
         }
-        AV_LOG(2, this, "getSlice:%p, current size:%zu", static_cast<void*>(out->get()), left);
+        AV_LOGI(this, "getSlice:%p, current size:%zu", static_cast<void*>(out->get()), left);
         return true;
     }
 
@@ -89,7 +88,7 @@ public:
             }
         }
         if (count == 0) return false;
-        AV_LOG(2, this, "putSlice:%p, current size:%zu", address, count);
+        AV_LOGI(this, "putSlice:%p, current size:%zu", address, count);
         return true;
     }
 
@@ -102,9 +101,8 @@ public:
             while (!mSlices.empty() && now - mSlices.front()->returnedAt > mInterval) moveOldest(removed);
             left = mSlices.size();
         }
-        AV_LOG(2, this, "exist slices after check expire:%d", static_cast<int>(left));
-        for (const Slice& slice : removed)
-            AV_LOG(2, this, "expire slice:%p", static_cast<void*>(slice.get()));
+        AV_LOGI(this, "exist slices after check expire:%d", static_cast<int>(left));
+        for (const Slice& slice : removed) AV_LOGI(this, "expire slice:%p", static_cast<void*>(slice.get()));
         scheduleCheck();
     }
 

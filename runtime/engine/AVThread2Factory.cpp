@@ -92,8 +92,8 @@ int32_t AVThread2Factory::threadStackSize(AVSource* node) {
     if (stackSize == 0 && getGlobalIntValue(QxGlobalConfig::kUseFallbackStackSize, 0) > 0) {
         stackSize = std::max(getGlobalIntValue(QxGlobalConfig::kFallbackStackSize, 0), 0);
     }
-    AV_LOG(2, node, "isVodPlayer:%d, sourceId:%d, specified_stack_size:%d, stack_size:%d", isVodPlayer,
-           sourceId, specified, stackSize);
+    AV_LOGI(node, "isVodPlayer:%d, sourceId:%d, specified_stack_size:%d, stack_size:%d", isVodPlayer,
+            sourceId, specified, stackSize);
     return stackSize;
 }
 
@@ -104,8 +104,8 @@ AVThread2FactoryImpl::AVThread2FactoryImpl(AVValue& player)
     plinthkit::RefDyn<AVOsWrapper> wrapper;
     player.getRefValue(key::kOsWrapper, &wrapper);
     mOsWrapper = wrapper.ref();
-    AV_LOG(2, this, "mEnableThreadPool: %d, mEnableThreadResourcePool: %d", mEnableThreadPool,
-           mEnableThreadResourcePool);
+    AV_LOGI(this, "mEnableThreadPool: %d, mEnableThreadResourcePool: %d", mEnableThreadPool,
+            mEnableThreadResourcePool);
 }
 
 void AVThread2FactoryImpl::createThread(Strong<Thread2>& out, Strong<AVBaseProcessor> processor,

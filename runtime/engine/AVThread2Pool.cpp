@@ -46,14 +46,14 @@ int32_t IdleThreadPool::getReusedThread(Strong<PThread2Ext>& out, Strong<AVBaseP
         out = thread;
         onItemAcquire(thread.get());
         thread->reuse(std::move(processor), config);
-        AV_LOG(2, this, "%sgot a thread from pool: %p, current size: %d", mLogPrefix,
-               static_cast<void*>(thread.get()), left);
+        AV_LOGI(this, "%sgot a thread from pool: %p, current size: %d", mLogPrefix,
+                static_cast<void*>(thread.get()), left);
         return PoolThread::kReused;
     }
     thread = makeStrong<PThread2Ext>(std::move(processor), config);
     out = thread;
     onItemAcquire(thread.get());
-    AV_LOG(2, this, "%sempty queue, create a new thread: %p", mLogPrefix, static_cast<void*>(thread.get()));
+    AV_LOGI(this, "%sempty queue, create a new thread: %p", mLogPrefix, static_cast<void*>(thread.get()));
     const int32_t result = thread->start();
     if (result != 0) onItemDestroy(thread.get());
     return result;
@@ -76,8 +76,8 @@ int32_t IdleThreadPool::pushThreadBack(const Strong<PThread2Ext>& thread, const 
     if (count == 0) {
         thread->quit();
     } else {
-        AV_LOG(2, this, "%spush a new thread: %p, current size: %d", mLogPrefix,
-               static_cast<void*>(thread.get()), count);
+        AV_LOGI(this, "%spush a new thread: %p, current size: %d", mLogPrefix,
+                static_cast<void*>(thread.get()), count);
     }
     return 0;
 }
@@ -111,7 +111,7 @@ void IdleThreadPool::quitThreads(const Threads& threads, const char* reason) {
     for (const auto& thread : threads) {
         onItemDestroy(thread.get());
         thread->quit();
-        AV_LOG(2, this, "%s%s thread: %p", mLogPrefix, reason, static_cast<void*>(thread.get()));
+        AV_LOGI(this, "%s%s thread: %p", mLogPrefix, reason, static_cast<void*>(thread.get()));
     }
 }
 
@@ -124,8 +124,8 @@ AVThread2Pool::AVThread2Pool()
       mExpireInterval(plinthkit::TimeDelta::fromMilliseconds(QxGlobalConfig::instance().expireIntervalMs())) {
     const bool needCheckExpire =
         getGlobalIntValue(QxGlobalConfig::kThreadFlags, 0) & QxGlobalConfig::kExpirePooledThreads;
-    AV_LOG(2, this, "%smPoolSize: %d, needCheckExpire: %d, checkIntervalMs: %d", mLogPrefix, mPoolSize,
-           needCheckExpire, QxGlobalConfig::instance().expireIntervalMs());
+    AV_LOGI(this, "%smPoolSize: %d, needCheckExpire: %d, checkIntervalMs: %d", mLogPrefix, mPoolSize,
+            needCheckExpire, QxGlobalConfig::instance().expireIntervalMs());
     if (needCheckExpire) scheduleCheck();
 }
 
@@ -142,7 +142,7 @@ void AVThread2Pool::checkExpireThreadPeriod() {
         takeExpired(mExpireInterval, expired);
         left = mIdleCount;
     }
-    AV_LOG(2, this, "%sexist threads after check expire: %d", mLogPrefix, left);
+    AV_LOGI(this, "%sexist threads after check expire: %d", mLogPrefix, left);
     quitThreads(expired, "expire");
     scheduleCheck();
 }

@@ -154,12 +154,12 @@ void FFAudioFrameBuffer::configure(int32_t planes, int32_t planeSize) {
 }
 
 FFAVFrameBufferPool::FFAVFrameBufferPool(bool zeroFill, uint64_t limit) : mZeroFill(zeroFill), mLimit(limit) {
-    AV_LOG(2, this, "%p FFAVFrameBufferPool create", static_cast<void*>(this));
+    AV_LOGI(this, "%p FFAVFrameBufferPool create", static_cast<void*>(this));
 }
 
 FFAVFrameBufferPool::~FFAVFrameBufferPool() {
     release();
-    AV_LOG(2, this, "%p FFAVFrameBufferPool release", static_cast<void*>(this));
+    AV_LOGI(this, "%p FFAVFrameBufferPool release", static_cast<void*>(this));
 }
 
 const std::shared_ptr<FFAVFrameBufferPool>& FFAVFrameBufferPool::instance(bool zeroFill, uint64_t limit) {
@@ -176,13 +176,13 @@ int32_t FFAVFrameBufferPool::getFrameBuffer(Handle& out) {
             mHandles.pop_front();
         }
     }
-    AV_LOG(2, this, "%p get buffer handle is %p", static_cast<void*>(this), static_cast<void*>(out.get()));
+    AV_LOGI(this, "%p get buffer handle is %p", static_cast<void*>(this), static_cast<void*>(out.get()));
     return out ? 0 : -1;
 }
 
 int32_t FFAVFrameBufferPool::returnFrameBuffer(Handle& handle) {
-    AV_LOG(2, this, "%p return buffer handle is %p", static_cast<void*>(this),
-           static_cast<void*>(handle.get()));
+    AV_LOGI(this, "%p return buffer handle is %p", static_cast<void*>(this),
+            static_cast<void*>(handle.get()));
     std::lock_guard lock(mMutex);
     if (mHandles.size() > mLimit) return -1;
     mHandles.push_back(std::move(handle));
@@ -196,8 +196,8 @@ void FFAVFrameBufferPool::release() {
         removed.swap(mHandles);
     }
     for (const Handle& handle : removed) {
-        AV_LOG(2, this, "%p delete buffer handle is %p", static_cast<void*>(this),
-               static_cast<void*>(handle.get()));
+        AV_LOGI(this, "%p delete buffer handle is %p", static_cast<void*>(this),
+                static_cast<void*>(handle.get()));
     }
 }
 
@@ -213,15 +213,15 @@ std::unique_ptr<Buffer> FFAVFrameBufferPool::create(Layout... layout) {
     }
     auto buffer = std::make_unique<Buffer>(layout...);
     if (!buffer->isUsable()) return nullptr;
-    AV_LOG(2, this, "%p create buffer handle is %p", static_cast<void*>(this),
-           static_cast<void*>(buffer.get()));
+    AV_LOGI(this, "%p create buffer handle is %p", static_cast<void*>(this),
+            static_cast<void*>(buffer.get()));
     if (mZeroFill) buffer->clear();
     return buffer;
 }
 
 void FFGetBufferContext::install(AVCodecContext* context, const AVCodec* codec, bool enable) {
     if (!enable || !(codec->capabilities & AV_CODEC_CAP_DR1)) {
-        AV_LOG(2, this, "AVGetBuffer2 disable");
+        AV_LOGI(this, "AVGetBuffer2 disable");
         return;
     }
     context->opaque = this;
@@ -230,7 +230,7 @@ void FFGetBufferContext::install(AVCodecContext* context, const AVCodec* codec, 
     // Libraries that have this field otherwise warn, and make frame threads ask through the caller's thread.
     AV_NOWARN_DEPRECATED(context->thread_safe_callbacks = 1;)
 #endif
-    AV_LOG(2, this, "AVGetBuffer2 enable");
+    AV_LOGI(this, "AVGetBuffer2 enable");
 }
 
 int ffGetBuffer2(AVCodecContext* context, AVFrame* frame, int /*flags*/) {

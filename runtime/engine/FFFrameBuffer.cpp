@@ -24,15 +24,15 @@ constexpr char kLogFile[] = "ff_audio_buffer";
 
 int32_t toEnginePixelFormat(int32_t format, int32_t defaultValue) {
     switch (format) {
-        case AV_PIX_FMT_YUV420P: return 0;
-        case AV_PIX_FMT_YUVA420P: return 1;
-        case AV_PIX_FMT_RGB24: return 2;
-        case AV_PIX_FMT_NV12: return 3;
-        case AV_PIX_FMT_YUV444P: return 18;
-        case AV_PIX_FMT_YUV420P10LE: return 19;
-        case AV_PIX_FMT_D3D11: return 21;
-        case AV_PIX_FMT_YUVJ420P: return 22;
-        case AV_PIX_FMT_DXVA2_VLD: return 23;
+        case AV_PIX_FMT_YUV420P: return PixelFormat::kYuv420;
+        case AV_PIX_FMT_YUVA420P: return PixelFormat::kYuva420;
+        case AV_PIX_FMT_RGB24: return PixelFormat::kRgb24;
+        case AV_PIX_FMT_NV12: return PixelFormat::kNv12;
+        case AV_PIX_FMT_YUV444P: return PixelFormat::kYuv444;
+        case AV_PIX_FMT_YUV420P10LE: return PixelFormat::kYuv420TenBits;
+        case AV_PIX_FMT_D3D11: return PixelFormat::kD3d11;
+        case AV_PIX_FMT_YUVJ420P: return PixelFormat::kYuv420FullRange;
+        case AV_PIX_FMT_DXVA2_VLD: return PixelFormat::kDxva2;
         default: return defaultValue;
     }
 }
@@ -195,7 +195,7 @@ int FFAudioBuffer::handlePlanarAudio(int32_t operation) {
     uint8_t*& left = mFrame->data[0];
     uint8_t*& right = mFrame->data[1];
     if (!left || !right) {
-        AV_LOG(2, this, "data0:%p or data1:%p addr is null, type:%d", left, right, operation);
+        AV_LOGI(this, "data0:%p or data1:%p addr is null, type:%d", left, right, operation);
         return -1;
     }
     const int planeSize = mFrame->linesize[0];
@@ -220,7 +220,7 @@ int FFAudioBuffer::handlePackedAudio(int32_t operation) {
     const size_t stride = sampleSize * mFrame->ch_layout.nb_channels;
     uint8_t* left = mFrame->data[0];
     if (!left || operation < kMuteRight || operation > kRightToBoth) {
-        AV_LOG(2, this, "dst:%p or src:%p addr is null, type:%d", left, left, operation);
+        AV_LOGI(this, "dst:%p or src:%p addr is null, type:%d", left, left, operation);
         return -1;
     }
     for (int i = 0; i < mFrame->nb_samples; ++i, left += stride) {

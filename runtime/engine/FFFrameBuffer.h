@@ -7,6 +7,21 @@ struct AVFrame;
 
 namespace com::zq::qxm {
 
+// The values of key::kPixelFormat.
+struct PixelFormat {
+    enum : int32_t {
+        kYuv420 = 0,
+        kYuva420 = 1,
+        kRgb24 = 2,
+        kNv12 = 3,
+        kYuv444 = 18,
+        kYuv420TenBits = 19,
+        kD3d11 = 21,
+        kYuv420FullRange = 22,
+        kDxva2 = 23,
+    };
+};
+
 namespace ffmpeg {
 
 // The engine's number of a pixel format of the media library.

@@ -42,9 +42,9 @@ void QxGlobalConfig::setIntValue(int32_t key, int32_t value) {
     }
     mInts[key] = value;
     switch (key) {
-        case kGlobalMute: AV_LOG(3, this, "playerConfig sGlobalMute:%d", value); break;
-        case kTestDeviceAfterPause: AV_LOG(3, this, "playerConfig sTestDeviceAfterPause:%d", value); break;
-        case kOptimizeMemory: AV_LOG(2, this, "GbKeyEnableOptimizeMemorySI:%d", value); break;
+        case kGlobalMute: AV_LOGW(this, "playerConfig sGlobalMute:%d", value); break;
+        case kTestDeviceAfterPause: AV_LOGW(this, "playerConfig sTestDeviceAfterPause:%d", value); break;
+        case kOptimizeMemory: AV_LOGI(this, "GbKeyEnableOptimizeMemorySI:%d", value); break;
         case kLoggerRefactor: av_set_logger_enable_refactor(value == 1); break;
     }
 }

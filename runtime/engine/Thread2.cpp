@@ -21,9 +21,9 @@ Thread2::Thread2(Strong<AVBaseProcessor> processor, const Thread2Config& config,
       mEnvironment(std::move(environment)),
       mFlags(getGlobalIntValue(QxGlobalConfig::kThreadFlags, 0)) {
     // Waiting never polls here, whatever the first flag says.
-    AV_LOG(2, this, "mWaitNoPolling:%d, mSetThreadPriorityOpt:%d",
-           (mFlags & QxGlobalConfig::kWaitNoPolling) != 0,
-           (mFlags & QxGlobalConfig::kThreadPriorityOpt) != 0);
+    AV_LOGI(this, "mWaitNoPolling:%d, mSetThreadPriorityOpt:%d",
+            (mFlags & QxGlobalConfig::kWaitNoPolling) != 0,
+            (mFlags & QxGlobalConfig::kThreadPriorityOpt) != 0);
 }
 
 int32_t Thread2::start() {
@@ -86,13 +86,13 @@ int PThread2::process() {
 }
 
 int32_t PThread2::startThread() {
-    if (mConfig.stackSize > 0) AV_LOG(2, this, "%s, stack size:%d.", mConfig.name.c_str(), mConfig.stackSize);
+    if (mConfig.stackSize > 0) AV_LOGI(this, "%s, stack size:%d.", mConfig.name.c_str(), mConfig.stackSize);
     Strong<PThread2> self(this);  // belongs to the thread once it runs
     const int error = platform::startDetachedThread(mConfig.stackSize, threadMain, this);
     if (error == 0) {
         static_cast<void>(self.detach());
     } else {
-        AV_LOG(2, this, "%s, open thread error.", mConfig.name.c_str());
+        AV_LOGI(this, "%s, open thread error.", mConfig.name.c_str());
     }
     return error;
 }

@@ -22,7 +22,7 @@ plinthkit::RefPtr<ThreadPool> ThreadPool::instance() {
 ThreadPool::ThreadPool()
     : IdleThreadPool(""), mConfigExpireInterval(QxGlobalConfig::instance().expireIntervalMs()) {
     setMaxSize(mPoolSize);
-    AV_LOG(2, this, "mPoolSize: %d, mConfigExpireInterval: %d", mPoolSize, mConfigExpireInterval);
+    AV_LOGI(this, "mPoolSize: %d, mConfigExpireInterval: %d", mPoolSize, mConfigExpireInterval);
     armCheck();
     mPlugin.pool = this;
     plinthkit::PlinthRegistry::addPlugin(plinthkit::kResourcePoolPlugins,
@@ -56,7 +56,7 @@ void ThreadPool::setPoolSize(int32_t size) {
         setMaxSize(size);
         while (mPoolSize < mIdleCount && mIdleCount > 0) takeOldestOfEach(removed);
     }
-    AV_LOG(2, this, "setPoolSize, current size:%d, pool size:%d", before, size);
+    AV_LOGI(this, "setPoolSize, current size:%d, pool size:%d", before, size);
     quitThreads(removed, "shrink");
 }
 
@@ -69,12 +69,12 @@ void ThreadPool::shrinkThreads(int32_t count) {
         while (mIdleCount > 0 && static_cast<int32_t>(removed.size()) < count) takeOldestOfEach(removed);
         left = mIdleCount;
     }
-    AV_LOG(2, this, "shrinkThreads shrink size:%d, origin size:%d, current size:%d", count, before, left);
+    AV_LOGI(this, "shrinkThreads shrink size:%d, origin size:%d, current size:%d", count, before, left);
     quitThreads(removed, "shrink");
 }
 
 void ThreadPool::fillThreads(int32_t count, const Thread2Config& config) {
-    AV_LOG(2, this, "fillThreads size:%d, stack_size:%d", count, config.stackSize);
+    AV_LOGI(this, "fillThreads size:%d, stack_size:%d", count, config.stackSize);
     for (; count > 0; --count) {
         {
             std::lock_guard lock(mMutex);
@@ -82,7 +82,7 @@ void ThreadPool::fillThreads(int32_t count, const Thread2Config& config) {
         }
         const auto thread = makeStrong<PThread2Ext>(nullptr, config);
         if (const int32_t error = thread->start()) {
-            AV_LOG(2, this, "fillThreads start error: %d", error);
+            AV_LOGI(this, "fillThreads start error: %d", error);
             continue;
         }
         std::unique_lock lock(mMutex);
@@ -95,13 +95,13 @@ void ThreadPool::fillThreads(int32_t count, const Thread2Config& config) {
         addIdle(thread, config.stackSize);
         const int32_t size = mIdleCount;
         lock.unlock();
-        AV_LOG(2, this, "fill a new thread: %p, current size: %d", static_cast<void*>(thread.get()), size);
+        AV_LOGI(this, "fill a new thread: %p, current size: %d", static_cast<void*>(thread.get()), size);
     }
-    if (count > 0) AV_LOG(2, this, "fillThreads full, left size:%d", count);
+    if (count > 0) AV_LOGI(this, "fillThreads full, left size:%d", count);
 }
 
 void ThreadPool::setExpireInterval(int32_t intervalMs) {
-    AV_LOG(2, this, "expire interval:%d", intervalMs);
+    AV_LOGI(this, "expire interval:%d", intervalMs);
     std::lock_guard lock(mMutex);
     mConfigExpireInterval = intervalMs;
     // A check that is on its way picks the new interval up.
@@ -128,7 +128,7 @@ void ThreadPool::checkExpireThreadPeriod() {
         armCheck();
         nextInterval = mConfigExpireInterval;
     }
-    AV_LOG(2, this, "exist threads after check expire: %d, next interval: %d", left, nextInterval);
+    AV_LOGI(this, "exist threads after check expire: %d, next interval: %d", left, nextInterval);
 }
 
 }  // namespace com::zq::qxm

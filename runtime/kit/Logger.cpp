@@ -102,7 +102,7 @@ void Logger::logv_impl(const Site& site, unsigned level, const char* format, va_
     if (const char* message = formatText(buffer, longText, format, args)) {
         logm_impl(site, level, message);
     } else {
-        logm_impl(site, 3, "String formatting error.");
+        logm_impl(site, kLogWarning, "String formatting error.");
     }
 }
 
@@ -121,7 +121,8 @@ void Logger::logm_impl(const Site& site, unsigned level, const char* message) {
                             site.line, site.function)
             : std::snprintf(text, sizeof text, "[0x%" PRIxPTR ",%s:%d,%s] ",
                             reinterpret_cast<uintptr_t>(site.object), site.file, site.line, site.function);
-    if (printed < 0 || static_cast<size_t>(printed) >= kLongestPiece) return write(3, "Header's too big");
+    if (printed < 0 || static_cast<size_t>(printed) >= kLongestPiece)
+        return write(kLogWarning, "Header's too big");
     const size_t header = printed;
 
     StringView rest = message ? message : kNullText;
@@ -131,7 +132,7 @@ void Logger::logm_impl(const Site& site, unsigned level, const char* message) {
         size_t n = std::min(rest.size(), room);
         // The next line must not begin inside a UTF-8 character.
         while (n > 0 && n < rest.size() && (rest[n] & 0xC0) == 0x80) --n;
-        if (n == 0 && !rest.empty()) return write(3, "The length is abnormal after splitting");
+        if (n == 0 && !rest.empty()) return write(kLogWarning, "The length is abnormal after splitting");
         text[header + rest.copy(text + header, n)] = 0;
         write(static_cast<int>(std::max(level, 2u)), text);
         rest.remove_prefix(n);

@@ -1,6 +1,5 @@
 // Logging to standard output: one line per call, stamped with the time at UTC+8, level, thread and tag.
-//
-// Levels are 0 verbose, 1 debug, 2 information, 3 warning, 4 error, 5 fatal, 6 silent. Any thread may log.
+// Any thread may log.
 #pragma once
 
 #include <atomic>
@@ -11,6 +10,8 @@
 #include "runtime/kit/String.h"
 
 namespace com::zq::plinthkit {
+
+enum LogLevel { kLogVerbose, kLogDebug, kLogInfo, kLogWarning, kLogError, kLogFatal, kLogSilent };
 
 // Writes what is switched on and has at least the threshold's level. Each line starts with the call site and
 // the address or the number of the object it is about; long messages are split into several lines.
@@ -56,7 +57,7 @@ private:
     const String mTag;
     std::atomic<bool> mConsoleOutput = false;
     std::atomic<bool> mEnabled = false;
-    std::atomic<unsigned> mLevel = 2;
+    std::atomic<unsigned> mLevel = kLogInfo;
 };
 
 // The sink of all lines.

@@ -22,7 +22,7 @@ const char* textOrNull(const std::string& text) { return text.empty() ? nullptr 
 AudioEffectSonexaFilter::AudioEffectSonexaFilter(AVNode& graph, Kind kind)
     : AVFilter(&graph), mGraph(graph), mEffectKind(kind) {
     if (!mFactory) {
-        AV_LOG(4, nullptr, "SonexaFactoryRegistry::sSonexaFactory is null");
+        AV_LOGE(nullptr, "SonexaFactoryRegistry::sSonexaFactory is null");
         return;
     }
     initPluginParam();
@@ -51,8 +51,9 @@ void AudioEffectSonexaFilter::initPluginParam() {
         param.offset = getIntValue(option::kEldruneOffset, kDefaultEldruneOffset);
         mPath = mGraph.getStrConfigValue(option::kEldrunePath).c_str();
         param.path = textOrNull(mPath);
-        AV_LOG(2, this, "[sonexa_debug] mode:%d interval:%d period:%d offset:%d path:%s processFrameSize:%d",
-               param.mode, param.interval, param.period, param.offset, mPath.c_str(), param.processFrameSize);
+        AV_LOGI(this, "[sonexa_debug] mode:%d interval:%d period:%d offset:%d path:%s processFrameSize:%d",
+                param.mode, param.interval, param.period, param.offset, mPath.c_str(),
+                param.processFrameSize);
     } else if (mEffectKind == kCalitune) {
         QxGlobalConfig& global = QxGlobalConfig::instance();
         if (global.getIntValue(QxGlobalConfig::kEffectParameterPending, 0)) {
@@ -61,7 +62,7 @@ void AudioEffectSonexaFilter::initPluginParam() {
             param.globalText = textOrNull(mGlobalText);
         }
         param.batType = mMode = getIntValue(option::kCalituneType, 0);
-        AV_LOG(2, this, "[sonexa_debug] batType:%d processFrameSize:%d", mMode, param.processFrameSize);
+        AV_LOGI(this, "[sonexa_debug] batType:%d processFrameSize:%d", mMode, param.processFrameSize);
     }
 }
 
@@ -95,7 +96,7 @@ int32_t AudioEffectSonexaFilter::write(AVBuffer* buffer) {
         if (!std::exchange(mConfigReported, true)) reportConfiguration();
     } else if (mFailCount < kLoggedFailures) {
         ++mFailCount;
-        AV_LOG(2, this, "[sonexa_debug]:config sonexa filter failed, ret:%d", result);
+        AV_LOGI(this, "[sonexa_debug]:config sonexa filter failed, ret:%d", result);
     }
     return result;
 }
@@ -104,14 +105,14 @@ void AudioEffectSonexaFilter::reportConfiguration() {
     AVMetrics& metrics = mGraph.panel().metrics();
     if (mEffectKind == kEldrune) {
         metrics.setIntValue(option::kEldruneConfigured, 1);
-        AV_LOG(2, this, "[sonexa_debug]:config eldrune render success");
+        AV_LOGI(this, "[sonexa_debug]:config eldrune render success");
     } else if (mEffectKind == kCalitune && mPlugin->context && mPlugin->getInt) {
         const int32_t type = mPlugin->getInt(mPlugin->context, SonexaPlugin::kType, -1);
         const char* description = pluginText(SonexaPlugin::kDescription);
         metrics.setIntValue(option::kCalituneType, type);
         if (description) metrics.setTextOnce(option::kCalituneDescription, description);
-        AV_LOG(2, this, "[sonexa_debug]:config calitune success, type: %d configDes:%s", type,
-               description ? description : "NULL");
+        AV_LOGI(this, "[sonexa_debug]:config calitune success, type: %d configDes:%s", type,
+                description ? description : "NULL");
     }
 }
 

@@ -40,7 +40,7 @@ int32_t AVAudioSoftGain::write(AVBuffer* frame) {
     const FloatPlanes planes(frame);
     if (percent < 0 || !planes) return -1;
     if (std::exchange(mAudioSoftGain, percent) != percent)
-        AV_LOG(3, this, "mAudioSoftGain is set to %d", percent);
+        AV_LOGW(this, "mAudioSoftGain is set to %d", percent);
     if (percent == kUnityPercent) return 0;
 
     const float gain = static_cast<float>(percent) / kUnityPercent;
@@ -56,8 +56,8 @@ int32_t AVAudioSoftGainOptimize::write(AVBuffer* frame) {
     if (level < 0 || !planes) return -1;
     if (std::exchange(mAudioSoftGain, level) != level) {
         mTargetGain = gainOfLevel(level);
-        AV_LOG(3, this, "mAudioSoftGain is set to %d", level);
-        AV_LOG(3, this, "mTargetGain is set to %f", mTargetGain);
+        AV_LOGW(this, "mAudioSoftGain is set to %d", level);
+        AV_LOGW(this, "mTargetGain is set to %f", mTargetGain);
     }
     if (isUnity(mTargetGain) && isUnity(mGain)) return 0;
 

@@ -54,10 +54,10 @@ int32_t FFSampleBase::setup(const AudioFormat& in, const AudioFormat& out, float
 }
 
 int32_t FFSampleBase::start() {
-    AV_LOG(2, this, "start samplefilter %p, src samplerate:%d,channels:%d,sampleformat:%d", this,
-           mIn.sampleRate, mIn.channels, mIn.sampleFormat);
-    AV_LOG(2, this, "start samplefilter %p, dst samplerate:%d,channels:%d,sampleformat:%d", this,
-           mOut.sampleRate, mOut.channels, mOut.sampleFormat);
+    AV_LOGI(this, "start samplefilter %p, src samplerate:%d,channels:%d,sampleformat:%d", this,
+            mIn.sampleRate, mIn.channels, mIn.sampleFormat);
+    AV_LOGI(this, "start samplefilter %p, dst samplerate:%d,channels:%d,sampleformat:%d", this,
+            mOut.sampleRate, mOut.channels, mOut.sampleFormat);
     mFreeBuffers.start();
     return AVFilter::start();
 }
@@ -77,7 +77,7 @@ int32_t FFSampleBase::write(AVBuffer* buffer) {
     if (buffer->kind() != AVBuffer::kAudioFrame) return 0;
     const int32_t serial = buffer->getIntValue(key::kSerial, -1);
     if (serial != mLast.serial && mHeldSeconds != 0) {
-        AV_LOG(2, this, "after seek, old mSerial:%d", mLast.serial);
+        AV_LOGI(this, "after seek, old mSerial:%d", mLast.serial);
         restart();
         mConverted.clear();
     }

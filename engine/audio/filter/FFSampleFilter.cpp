@@ -94,7 +94,7 @@ bool FFSampleFilter::createFilter(const char* name, const std::string& arguments
 
 int32_t FFSampleFilter::convert(AVFrame* in) {
     if (av_buffersrc_add_frame_flags(mBufferSrc, in, AV_BUFFERSRC_FLAG_KEEP_REF) < 0) {
-        AV_LOG(2, this, "add frame fail");
+        AV_LOGI(this, "add frame fail");
         return -1;
     }
     while (FramePtr frame = emptyFrame()) {

@@ -81,7 +81,7 @@ void AVGraph::endRun() {
 }
 
 void AVGraph::prepareModule() {
-    AV_LOG(2, this, "--------------->start audio out module<----------------");
+    AV_LOGI(this, "--------------->start audio out module<----------------");
     mModulePrepared = true;
     // The stream's parameter has passed before an inserted graph was there.
     AVCtlPack0 resend(pack::kResendAudioParameter);
@@ -91,7 +91,7 @@ void AVGraph::prepareModule() {
 void AVGraph::stopModule() {
     mModulePrepared = false;
     mDynamicallyAdded = false;
-    AV_LOG(2, this, "--------------->end audio out module<----------------");
+    AV_LOGI(this, "--------------->end audio out module<----------------");
 }
 
 bool AVGraph::processNext() {
@@ -115,7 +115,7 @@ bool AVGraph::processNext() {
 
 // The graph outlasts the end of the stream: a seek may follow while the outlet plays what is queued.
 void AVGraph::checkBuffer(AVBuffer* buffer) {
-    if (packCode(*buffer) == pack::kEnd) AV_LOG(2, this, "eof out");
+    if (packCode(*buffer) == pack::kEnd) AV_LOGI(this, "eof out");
     pushOutBuffer(buffer);
 }
 
@@ -151,7 +151,7 @@ int32_t AVGraph::dataPushed(const Pad&, AVBuffer* buffer) {
 int32_t AVGraph::removeSelfFromPipeline() {
     const Pad above = mUpstreamPad->getLinkedPad(), below = mDownstreamPad->getLinkedPad();
     if (!above || !below || !isNodeRemovalSupported()) {
-        AV_LOG(2, this, "build ppl: pipeline removal: failed to remove from pipeline, resampling required!");
+        AV_LOGI(this, "build ppl: pipeline removal: failed to remove from pipeline, resampling required!");
         return -1;
     }
     // The thread finishes the frame that it has. One that waits for a frame gets this pack back instead.

@@ -63,7 +63,7 @@ void AudioEffectChain::put(Slot slot, Strong<AVSource> stage) {
 }
 
 AVSource* AudioEffectChain::putEffect(Slot slot, int32_t type) {
-    AV_LOG(2, this, "factory create audioEffect by effectType:%d", type);
+    AV_LOGI(this, "factory create audioEffect by effectType:%d", type);
     put(slot, nullptr);
     if (const auto factory = mGraph.panel().ref<AVFactory>(key::kModuleFactory)) {
         factory->createNoAudioEffect(type, &mGraph, mStages[slot]);
@@ -111,18 +111,18 @@ int32_t AudioEffectChain::chooseEffectType() {
         const bool skipStrategy = mGraph.configInt(option::kSkipLoudnessStrategy) != 0;
         type = skipStrategy ? kPeakLoudness : kLoudnessStrategy;
         if (mGraph.configInt(option::kVolumeInfoFallbackToCompressor)) type = kCompressor;
-        AV_LOG(
-            2, this,
+        AV_LOGI(
+            this,
             "fallback to loundnessStrategy by invalid volumeInfoVer:%d,effectType:%d skipLoudnessStrategy:%d",
             version, type, skipStrategy);
     }
     const bool needsPeak = type == kPeakLoudness || type == kPeakLoudness2 || type == kLoudnessStrategy;
     if (needsPeak && floatValue(panel, option::kAeSrcPeak, 0) == 0) {
-        AV_LOG(2, this, "fallback to IsCompressor by invalid peak,effectType:%d", type);
+        AV_LOGI(this, "fallback to IsCompressor by invalid peak,effectType:%d", type);
         return kCompressor;
     }
     if (type == kTargetLoudness && floatValue(panel, option::kAeTarLufs, 0) == 0) {
-        AV_LOG(2, this, "fallback to IsCompressor by invalid targetLufs, type:%d", type);
+        AV_LOGI(this, "fallback to IsCompressor by invalid targetLufs, type:%d", type);
         return kCompressor;
     }
     return type;
@@ -178,7 +178,7 @@ void AudioEffectChain::settingTonalkitProcessor() {
     if (!isOn(option::kEnableTonalkitProcess)) return;
     if (isOn(option::kEnableTonalkitDenoise)) {
         put(kDenoise, mTonalkitFactory.createDenoiseProcessor());
-        AV_LOG(2, this, "settingAudioDenoiseProcessor %s", mStages[kDenoise] ? "success" : "failed");
+        AV_LOGI(this, "settingAudioDenoiseProcessor %s", mStages[kDenoise] ? "success" : "failed");
     }
     for (const auto& [slot, enable, config] : kPositions) {
         if (!isOn(enable)) continue;
@@ -197,7 +197,7 @@ void AudioEffectChain::settingSonexaFilters(int64_t streamDurationMs) {
     if (!mGraph.configInt(option::kEnableSonexaDetection) || mDetectionDone) return;
     if (streamDurationMs < mSonexaDetectionThresMs) {
         if (streamDurationMs < kMinDetectionMs) {
-            AV_LOG(2, this, "dur(%" PRId64 ") is too short, skip sonexa detect", streamDurationMs);
+            AV_LOGI(this, "dur(%" PRId64 ") is too short, skip sonexa detect", streamDurationMs);
             return;
         }
         if (isOn(option::kAdaptSonexaDetectionTime))
@@ -219,7 +219,7 @@ void AudioEffectChain::checkAudioEffectParamBuffer(AVBuffer& pack) {
     std::lock_guard lock(mMutex);
     mLastAEParamPts = -1;
     pack.getFloatValue(key::kPts, &mLastAEParamPts, sizeof mLastAEParamPts);  // as such a pack holds it
-    AV_LOG(2, this, "set ae params, loudness:%f, peak:%f, pts:%" PRId64, loudness, peak, mLastAEParamPts);
+    AV_LOGI(this, "set ae params, loudness:%f, peak:%f, pts:%" PRId64, loudness, peak, mLastAEParamPts);
 }
 
 bool AudioEffectChain::isEmpty() {
@@ -306,7 +306,7 @@ void AudioEffectChain::checkSonexaDectionResult() {
         if (Json::Value result = parseJson(text.c_str()); result.isObject()) {
             results[detector.resultName] = std::move(result);
         } else {
-            AV_LOG(2, this, "get Soenxa %s fail, str:%s", detector.resultName, text.c_str());
+            AV_LOGI(this, "get Soenxa %s fail, str:%s", detector.resultName, text.c_str());
         }
         put(detector.slot, nullptr);
         mDetectionDone = true;
@@ -314,7 +314,7 @@ void AudioEffectChain::checkSonexaDectionResult() {
     if (results.empty()) return;
     const std::string text = writeJson(results);
     mGraph.panel().metrics().setTextOnce(option::kSonexaDetectionResult, text);
-    AV_LOG(2, this, "Sonexa dection result:%s", text.c_str());
+    AV_LOGI(this, "Sonexa dection result:%s", text.c_str());
 }
 
 int AudioEffectChain::setIntValue(uint32_t key, int32_t value) {

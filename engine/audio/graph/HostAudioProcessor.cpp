@@ -19,7 +19,7 @@ void HostAudioProcessor::setFormat(const AudioFormat& format, int64_t durationMs
 
 void HostAudioProcessor::update() {
     if (mNative && mUnbindNative && mPanel.getIntValue(option::kEnableCheckUnbindAudioProcessor, 0) == 1) {
-        AV_LOG(2, this, "check unbind audio processor");
+        AV_LOGI(this, "check unbind audio processor");
         NativeAudioProcessor* native = mNative;
         close();
         native->release(NativeAudioProcessor::kReleasedByGraph);
@@ -42,7 +42,7 @@ void HostAudioProcessor::bind() {
     if (!mHadProxy)
         mNative = static_cast<NativeAudioProcessor*>(mPanel.getPtrValue(key::kNativeAudioProcessor));
 
-    if (isOpen()) AV_LOG(2, this, "enter audioOpen");
+    if (isOpen()) AV_LOGI(this, "enter audioOpen");
     if (mProxy) mProxy->audioOpen(mFormat);
     if (mNative) {
         mNative->open(mFormat.sampleRate, mFormat.channels, static_cast<int32_t>(mFormat.duration),
@@ -51,7 +51,7 @@ void HostAudioProcessor::bind() {
 }
 
 void HostAudioProcessor::close() {
-    if (isOpen()) AV_LOG(2, this, "delete audio processor");
+    if (isOpen()) AV_LOGI(this, "delete audio processor");
     if (mProxy) std::exchange(mProxy, nullptr)->audioClose();
     if (mNative) std::exchange(mNative, nullptr)->close();
 }

@@ -84,8 +84,8 @@ bool AudioClockDriver::passesStartGate(const WrittenFrame& frame, int64_t timeMs
     if (mSettings.startCoefficientPercent <= 0) return true;
     if (!std::exchange(mStartCoefficientSet, true)) {
         const float coefficient = static_cast<float>(mSettings.startCoefficientPercent) / 100;
-        AV_LOG(2, this, "mConfigClockStartUpdateCoefficientNumerator: %d, coefficient: %.2f",
-               mSettings.startCoefficientPercent, coefficient);
+        AV_LOGI(this, "mConfigClockStartUpdateCoefficientNumerator: %d, coefficient: %.2f",
+                mSettings.startCoefficientPercent, coefficient);
         mClock.setStartCoefficient(coefficient);
         mClock.setTime(frame.ptsMs);
     }

@@ -53,8 +53,8 @@ bool AudioDropPolicy::dropsInPhase(const Timing& frame) {
         mPhase = {};
         return false;
     }
-    AV_LOG(2, this, "drop audio frame, pts:%ld, latency:%ld, mDropFrameNum:%d", frame.pts, frame.latency,
-           mPhase.frames);
+    AV_LOGI(this, "drop audio frame, pts:%ld, latency:%ld, mDropFrameNum:%d", frame.pts, frame.latency,
+            mPhase.frames);
     ++mPhase.frames;
     mPhase.droppedMs += frame.duration;
     return true;
@@ -91,8 +91,8 @@ bool AudioDropPolicy::skipsExpired(const Timing& frame) {
         mSkip = {.timeouts = mSkip.timeouts};
         return false;
     }
-    AV_LOG(2, this, "aclock test: skip expired, current buffer pts: %ld, current time: %ld", frame.pts,
-           frame.clock);
+    AV_LOGI(this, "aclock test: skip expired, current buffer pts: %ld, current time: %ld", frame.pts,
+            frame.clock);
     ++mSkip.frames;
     ++mDropCount;
     return true;

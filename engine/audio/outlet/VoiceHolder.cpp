@@ -123,14 +123,14 @@ bool VoiceHolder::fitsPool(const AVVoice& voice) const {
 }
 
 void VoiceHolder::setIsMute(int32_t mute) {
-    AV_LOG(2, this, "isMute:%d", mute);
+    AV_LOGI(this, "isMute:%d", mute);
     std::lock_guard lock(mMutex);
     mIsMute = mute != 0;
     applyMute_l();
 }
 
 void VoiceHolder::setVolume(float left, float right) {
-    AV_LOG(2, this, "set volume: %f, %f", left, right);
+    AV_LOGI(this, "set volume: %f, %f", left, right);
     std::lock_guard lock(mMutex);
     mVolume = {left, right};
     if (mVoice) mVoice->setVolume(left, right);

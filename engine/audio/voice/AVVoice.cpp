@@ -28,10 +28,10 @@ int32_t AVVoice::open() {
     mFormat = AudioFormat::of(*mOwner);
     const int32_t samples = mOwner->getIntValue(key::kSamplesPerFrame, 0);
     mFrameSampleNB = samples > 0 ? samples : kUsualFrameSamples;
-    AV_LOG(2, this, "start && mFrameSampleNB:%d,mSampleRate:%d,mChannels:%d,mFormat:%d,mute:%d",
-           mFrameSampleNB.load(), mFormat.sampleRate, mFormat.channels, mFormat.sampleFormat, mMute.load());
+    AV_LOGI(this, "start && mFrameSampleNB:%d,mSampleRate:%d,mChannels:%d,mFormat:%d,mute:%d",
+            mFrameSampleNB.load(), mFormat.sampleRate, mFormat.channels, mFormat.sampleFormat, mMute.load());
     if (mFormat.sampleRate <= 0 || mFormat.bytesPerSampleFrame() <= 0) return -1;
-    AV_LOG(2, this, "will open audio device.");
+    AV_LOGI(this, "will open audio device.");
     return 0;
 }
 
@@ -115,15 +115,13 @@ void AVVoice::setVolume(float left, float right) {
 
 int32_t AVVoice::setIsMute(int32_t mute) {
     if (mMute.exchange(mute) == mute) return -1;
-    AV_LOG(2, this, "AVVoice::setIsMute : %d", mute);
+    AV_LOGI(this, "AVVoice::setIsMute : %d", mute);
     if (mute) updateVolumeFadeMode(kNoFade);
     return 0;
 }
 
 // Only voices that shape the volume themselves can fade; ours leave it to the device's mixer.
-void AVVoice::updateVolumeFadeMode(int32_t mode) {
-    AV_LOG(2, this, "voice update volume fade mode: %d", mode);
-}
+void AVVoice::updateVolumeFadeMode(int32_t mode) { AV_LOGI(this, "voice update volume fade mode: %d", mode); }
 
 float AVVoice::gain() const {
     if (mMute == 1) return 0;

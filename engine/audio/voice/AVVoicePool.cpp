@@ -75,7 +75,7 @@ void AVVoicePool::pushVoiceBack(Strong<AVVoice> voice, int64_t nowMs) {
             evicted = std::move(mVoices.front().voice);
             mVoices.pop_front();
         }
-        AV_LOG(2, this, "voice pool log. push AVVoice: %p, queueSize: %zu", voice.get(), mVoices.size() + 1);
+        AV_LOGI(this, "voice pool log. push AVVoice: %p, queueSize: %zu", voice.get(), mVoices.size() + 1);
         mVoices.push_back({std::move(voice), nowMs});
     }
     if (evicted) stopVoice(*evicted);
@@ -88,7 +88,7 @@ void AVVoicePool::closeExpired(int64_t nowMs) {
         for (; !mVoices.empty() && nowMs - mVoices.front().sinceMs > mMaxIdleMs; mVoices.pop_front()) {
             expired.push_back(std::move(mVoices.front().voice));
         }
-        AV_LOG(2, this, "voice pool log: exist voice after check expire: %zu", mVoices.size());
+        AV_LOGI(this, "voice pool log: exist voice after check expire: %zu", mVoices.size());
     }
     for (const Strong<AVVoice>& voice : expired) stopVoice(*voice);
 }
@@ -102,7 +102,7 @@ void AVVoicePool::checkExpireVoicePeriod() {
 void AVVoicePool::stopVoice(AVVoice& voice) {
     voice.stop();
     voice.close();
-    AV_LOG(2, this, "voice pool log. av_voice_pool: voice stop: %p", &voice);
+    AV_LOGI(this, "voice pool log. av_voice_pool: voice stop: %p", &voice);
 }
 
 }  // namespace com::zq::qxm::player

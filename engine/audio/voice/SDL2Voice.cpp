@@ -144,7 +144,7 @@ int32_t SDL2Voice::writeFrame(AVBuffer& frame) {
 int32_t SDL2Voice::forceWrite(AVBuffer& frame) {
     std::lock_guard lock(mMutex);
     if (mFilledBlocks.empty()) return kFailed;
-    AV_LOG(2, this, "aclock test: AUVoice force write, drop pts: %ld", mFilledBlocks.front().pts);
+    AV_LOGI(this, "aclock test: AUVoice force write, drop pts: %ld", mFilledBlocks.front().pts);
     recycleOldest_l();
     fillBlock_l(frame);
     return kDone;
@@ -189,10 +189,10 @@ void SDL2Voice::allocateBlocks() {
     mBlockNum = wantedMs > 0 ? std::max(blocksFor(wantedMs), kMinBlocks) : kDefaultBlocks;
     mFreeBlocks.resize(std::min<size_t>(mBlockNum, kDefaultBlocks));
     for (Block& block : mFreeBlocks) block.data.reserve(bufferSize);
-    AV_LOG(2, this,
-           "SDLVoice will open audio device.mFrameSampleNB:%d,perFrame:%d.mChannels:%d, bufferSize:%zu, "
-           "block num:%zu",
-           mFrameSampleNB.load(), mFormat.bytesPerSample(), mFormat.channels, bufferSize, mBlockNum);
+    AV_LOGI(this,
+            "SDLVoice will open audio device.mFrameSampleNB:%d,perFrame:%d.mChannels:%d, bufferSize:%zu, "
+            "block num:%zu",
+            mFrameSampleNB.load(), mFormat.bytesPerSample(), mFormat.channels, bufferSize, mBlockNum);
 }
 
 int32_t SDL2Voice::blocksFor(int32_t durationMs) const {

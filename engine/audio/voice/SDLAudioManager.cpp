@@ -31,7 +31,7 @@ bool SDLAudioManager::init() {
 void SDLAudioManager::terminate() {
     std::lock_guard lock(mMutex);
     if (!mUsers.empty()) {
-        AV_LOG(2, this, "SDLAudioManager terminate called while %zu devices still active", mUsers.size());
+        AV_LOGI(this, "SDLAudioManager terminate called while %zu devices still active", mUsers.size());
     }
     quitIfIdle_l();
 }
@@ -50,8 +50,8 @@ SDLAudioManager::Device SDLAudioManager::open(const SDL_AudioSpec& desired) {
 SDLAudioManager::Device SDLAudioManager::openNew_l(const SDL_AudioSpec& desired) {
     const platform::AlsaMessages alsaMessages;
     if (Device device = std::make_shared<SDLAudioDevice>(); device->open(desired)) return device;
-    AV_LOG(4, this, "SDLAudioManager open: SDL_OpenAudioDevice failed: %s", SDL_GetError());
-    if (!alsaMessages.first().empty()) AV_LOG(4, this, "ALSA: %s", alsaMessages.first().c_str());
+    AV_LOGE(this, "SDLAudioManager open: SDL_OpenAudioDevice failed: %s", SDL_GetError());
+    if (!alsaMessages.first().empty()) AV_LOGE(this, "ALSA: %s", alsaMessages.first().c_str());
     return nullptr;
 }
 
@@ -93,7 +93,7 @@ bool SDLAudioManager::init_l() {
     platform::attachThreadToSdl();
     const platform::AlsaMessages alsaMessages;
     if (!mInited) mInited = platform::startSdlAudio();
-    if (!mInited) AV_LOG(4, this, "SDLAudioManager init SDL_INIT_AUDIO failed: %s", SDL_GetError());
+    if (!mInited) AV_LOGE(this, "SDLAudioManager init SDL_INIT_AUDIO failed: %s", SDL_GetError());
     return mInited;
 }
 

@@ -59,7 +59,7 @@ int32_t AVPlayerWraper::stop() {
     const int32_t before = getState();
     const Strong<AVBasePlayer> basePlayer = mNodes.basePlayer();
     if (before == kStopped || before == kClosed || !basePlayer) {
-        AV_LOG(2, this, "player is not start.state:%d", before);
+        AV_LOGI(this, "player is not start.state:%d", before);
         return before;
     }
     sendHolderEvent(AVPlayerHolder::kStop);
@@ -109,7 +109,7 @@ void AVPlayerWraper::resumeModules() {
 void AVPlayerWraper::seekNodes(int32_t positionMs, bool atLoopEnd, int32_t flag) {
     const Strong<AVBasePlayer> basePlayer = mNodes.basePlayer();
     if ((getState() != kStarted && getState() != kPrepared) || !basePlayer) {
-        AV_LOG(2, this, "player is stop.state:%d", getState());
+        AV_LOGI(this, "player is stop.state:%d", getState());
         handleSeekCompleted(kSeekRequested);
         return;
     }
@@ -135,7 +135,7 @@ void AVPlayerWraper::seekNodes(int32_t positionMs, bool atLoopEnd, int32_t flag)
 
 void AVPlayerWraper::switchStream(int32_t bitrate, int32_t streamType, int32_t cacheTimeMs, int32_t infoId) {
     if (getState() != kStarted) {
-        AV_LOG(2, this, "player is stop.state:%d", getState());
+        AV_LOGI(this, "player is stop.state:%d", getState());
         return;
     }
     sendHolderEvent(AVPlayerHolder::kSwitchStream, bitrate, streamType);
@@ -151,13 +151,13 @@ int32_t AVPlayerWraper::checkPlayState() const {
 
 int32_t AVPlayerWraper::handleOperations(AVMessage& message) {
     const int32_t id = message.serial;
-    AV_LOG(2, this, "msg code:%d, id:%d", message.code, id);
+    AV_LOGI(this, "msg code:%d, id:%d", message.code, id);
     const auto runIf = [&](bool isCurrent, int32_t& lastId, auto operation, const char* refusal) {
         if (isCurrent) {
             (this->*operation)();
             lastId = id;
         } else {
-            AV_LOG(2, this, "%s", refusal);
+            AV_LOGI(this, "%s", refusal);
         }
     };
     LastOperationIds& last = mLastIds;

@@ -72,7 +72,7 @@ void AVPlayerWraper::handleMessage(AVMessage& message) {
         case MessageKind::kBufferSeekComplete:
             return handleSeekCompleted(message.code);
         case MessageKind::kRenderSeekComplete:
-            AV_LOG(2, this, "render seek complete code:%d,parameter:%d", message.code, message.parameter);
+            AV_LOGI(this, "render seek complete code:%d,parameter:%d", message.code, message.parameter);
             setHolderState(AVPlayerHolder::kPlaying);
             return pass();
         case MessageKind::kHurryTime:
@@ -117,10 +117,10 @@ void AVPlayerWraper::forwardPayload(const AVMessage& message) {
 
 void AVPlayerWraper::handleOpenDeviceFail(int32_t stream) {
     if (stream == kVideo) {
-        AV_LOG(3, this, "open video device fail");
+        AV_LOGW(this, "open video device fail");
         settingPlayerFail(error::kOpenDeviceFailed, failure::kStop);
     } else if (stream == kAudio && configInt(option::kFailWithoutAudioDevice)) {
-        AV_LOG(3, this, "open audio device fail");
+        AV_LOGW(this, "open audio device fail");
         settingPlayerFail(error::kOpenDeviceFailed, failure::kClose);
     }
 }
@@ -135,7 +135,7 @@ void AVPlayerWraper::handleVideoSizeChanged(const AVMessage& message) {
 }
 
 void AVPlayerWraper::handleRenderStart() {
-    AV_LOG(2, this, "render start");
+    AV_LOGI(this, "render start");
     mRenderStarted[kVideo] = true;
     sendHolderEvent(AVPlayerHolder::kRenderStart);
     notify(notice::kVideoRenderStart);
@@ -220,7 +220,7 @@ void AVPlayerWraper::handleLoopEnd(const AVMessage& message) {
 bool AVPlayerWraper::countLoop() {
     const int32_t loopCount = mPanel->intField(option::kLoopCount);
     ++mLoopedCount;
-    AV_LOG(2, this, "loopCount:%d loopedCount:%d", loopCount, mLoopedCount);
+    AV_LOGI(this, "loopCount:%d loopedCount:%d", loopCount, mLoopedCount);
     return loopCount <= 0 || mLoopedCount < loopCount;
 }
 
@@ -243,7 +243,7 @@ void AVPlayerWraper::saveBuffersContext() {
     for (const auto& level : kLevels)
         text += level.label + std::to_string(mNodes.getInt64(level.node, level.key)) + ";";
     mPanel->setText(key::kBuffersContext, text);
-    AV_LOG(2, this, "saveBuffersContext:%s", text.c_str());
+    AV_LOGI(this, "saveBuffersContext:%s", text.c_str());
 }
 
 void AVPlayerWraper::buildErrorContext() {

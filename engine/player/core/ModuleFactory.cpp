@@ -22,7 +22,7 @@ ModuleFactory::ModuleFactory() { registerWithMediaLibrary(); }
 
 int ModuleFactory::createCodecer(int32_t streamType, AVSource* decoder, Strong<AVCodecer>& out,
                                  int32_t codecId) {
-    AV_LOG(2, this, "streamType:%d, codecId:%d", streamType, codecId);
+    AV_LOGI(this, "streamType:%d, codecId:%d", streamType, codecId);
     out.reset();
     if (streamType == AVSource::kAudio) {
         out = makeStrong<FFACodecer>(decoder->parentId());
@@ -43,7 +43,7 @@ int ModuleFactory::createVoicer(int32_t voiceType, AVValue* outlet, Strong<AVVoi
     } else if (voiceType == node::kSdl2Voice && SDLAudioManager::instance().init()) {
         out = makeStrong<SDL2Voice>(outlet);
     } else if (voiceType == node::kSdl2Voice) {
-        AV_LOG(2, this, "unable to init SDL audio : %s", SDL_GetError());
+        AV_LOGI(this, "unable to init SDL audio : %s", SDL_GetError());
     }
     return out ? 0 : -1;
 }
@@ -54,8 +54,8 @@ void ModuleFactory::createRender(Strong<AVRender>& out, int32_t mediaType, AVSou
     const int32_t desired =
         refValue<AVConfig>(*outlet, key::kConfig)
             ->getIntValue(option::kDesiredRenderType, static_cast<int32_t>(RenderType::kAccelerated));
-    AV_LOG(2, this, "mediaType:%d, renderType:%d, desiredType:%d, hardware:%d", mediaType,
-           window ? window->kind() : -1, desired, false);
+    AV_LOGI(this, "mediaType:%d, renderType:%d, desiredType:%d, hardware:%d", mediaType,
+            window ? window->kind() : -1, desired, false);
     out = player::createRender(RenderType(desired), AVWindow::Ref(window));
 }
 

@@ -41,13 +41,13 @@ private:
 class NativeVoiceTrait final : public NativeTrait<AudioVoiceInterface, VoiceFunctions> {
 public:
     explicit NativeVoiceTrait(QxNativeTrait* native) : NativeTrait(native) {
-        AV_LOG(2, this, "voiceTrait:%p, c_funcs:%p set", native, mTable);
+        AV_LOGI(this, "voiceTrait:%p, c_funcs:%p set", native, mTable);
     }
 
     int32_t audioOpen(const AudioFormatRecord& format) override {
-        AV_LOG(2, this, "voiceTrait:%p, sampleRate:%d,frameSampleNB:%d,channels:%d,format:%d,duration:%ld",
-               mTable, format.sampleRate, format.samplesPerFrame, format.channels, format.sampleFormat,
-               format.duration);
+        AV_LOGI(this, "voiceTrait:%p, sampleRate:%d,frameSampleNB:%d,channels:%d,format:%d,duration:%ld",
+                mTable, format.sampleRate, format.samplesPerFrame, format.channels, format.sampleFormat,
+                format.duration);
         const int32_t result = mTable->open ? mTable->open(native(), &format) : -1;
         log(result == 0 ? "open success" : "open failed");
         return result;
@@ -66,7 +66,7 @@ private:
         if (mTable->*entry) log(name);
         return call(entry) ? 0 : -1;
     }
-    void log(const char* what) { AV_LOG(2, this, "voiceTrait:%p, context:%p %s", mTable, native(), what); }
+    void log(const char* what) { AV_LOGI(this, "voiceTrait:%p, context:%p %s", mTable, native(), what); }
 };
 
 class NativeAudioProxyTrait final : public NativeTrait<AudioProxyInterface, AudioProxyFunctions> {

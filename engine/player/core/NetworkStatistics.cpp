@@ -290,7 +290,7 @@ void NetworkStatistics::storeMoment(uint32_t trackKey, uint32_t allTracksKey, in
     } else if (track == kAllTracks) {
         if (allTracksKey != kNoKey) mPlayer.setInt64Value_l(allTracksKey, timeMs);
     } else if (track != kNoTrack) {
-        AV_LOG(3, &mPlayer, "error user_flag: %d", track);
+        AV_LOGW(&mPlayer, "error user_flag: %d", track);
     }
 }
 
@@ -300,7 +300,7 @@ void NetworkStatistics::storeResolvedTime(int32_t track, int64_t timeMs) {
     } else if (track == kAllTracks) {
         mPanel.metrics().setInt64Value(option::kAllHostsResolvedTime, timeMs);
     } else if (track != kNoTrack) {
-        AV_LOG(3, &mPlayer, "error user_flag: %d", track);
+        AV_LOGW(&mPlayer, "error user_flag: %d", track);
     }
 }
 
@@ -393,8 +393,8 @@ void NetworkStatistics::updateAndNotifyDownloadStall() {
     mDownloadStall.restart();
     if (!mDownloadStall.hasStalled()) return;
     const int64_t gapMs = mDownloadStall.gap();
-    AV_LOG(2, &mPlayer, "stall metrics, download stall, time %ld, threshold: %d", gapMs,
-           mDownloadStall.threshold());
+    AV_LOGI(&mPlayer, "stall metrics, download stall, time %ld, threshold: %d", gapMs,
+            mDownloadStall.threshold());
     lock.unlock();
     mLoop.notify(notice::kDownloadStallMetric, static_cast<int32_t>(gapMs));
 }

@@ -71,7 +71,7 @@ int32_t streamOf(int32_t id) {
 }  // namespace
 
 void logPlayerError(AVInteractionPanel& panel, const char* text) {
-    AV_LOG(4, &panel, "%s", text);
+    AV_LOGE(&panel, "%s", text);
     av_log_to_callback(&panel.osWrapper(), AVOsWrapper::kErrorText, 0, "%s", text);
 }
 
@@ -85,7 +85,7 @@ PipelineBuilder::PipelineBuilder(AVSetting& player, AVStreamResponder& responder
       mHandler(std::move(handler)) {}
 
 void PipelineBuilder::parseConfigLayers(PipelineLayers& pipeline) {
-    AV_LOG(2, &pipeline, "build ppl: custom pipeline config: \"%s\"", pipeline.text.c_str());
+    AV_LOGI(&pipeline, "build ppl: custom pipeline config: \"%s\"", pipeline.text.c_str());
     pipeline.layers.clear();
     pipeline.layerTypes.clear();
     pipeline.createdCounts.clear();
@@ -94,8 +94,8 @@ void PipelineBuilder::parseConfigLayers(PipelineLayers& pipeline) {
         std::vector<int32_t>& ids = pipeline.layers.emplace_back();
         for (const std::string& name : split(layer, ',')) ids.push_back(valueOf(name, kNodeNames, 0));
     }
-    AV_LOG(2, &pipeline, "build ppl: finished to parse config layer, type size: %zu, config size: %zu",
-           pipeline.layerTypes.size(), pipeline.layers.size());
+    AV_LOGI(&pipeline, "build ppl: finished to parse config layer, type size: %zu, config size: %zu",
+            pipeline.layerTypes.size(), pipeline.layers.size());
 }
 
 bool PipelineBuilder::linkProxyPads(int32_t index, const char* failure) {
@@ -139,21 +139,21 @@ int32_t PipelineBuilder::settingInputer() {
 int32_t PipelineBuilder::createPipelineLayer(int32_t layerIndex) {
     PipelineLayers& pipeline = mPanel->pipeline();
     const std::vector<int32_t> ids = pipeline.layers.at(layerIndex);
-    AV_LOG(2, &mPlayer, "build ppl: start to create ppl layer idx: %d, nodes: %zu", layerIndex, ids.size());
+    AV_LOGI(&mPlayer, "build ppl: start to create ppl layer idx: %d, nodes: %zu", layerIndex, ids.size());
     int32_t count = 0;
     for (const int32_t id : ids) {
-        AV_LOG(2, &mPlayer, "build ppl: start to create module: %d", id);
+        AV_LOGI(&mPlayer, "build ppl: start to create module: %d", id);
         const Check check = checkBeforeCreateModule(id);
         if (check == Check::kFail) return -1;
         if (check == Check::kSkip) continue;
         if (check == Check::kExists || createModule(id, findPreviousTypeSource(layerIndex, streamOf(id)))) {
             ++count;
         } else {
-            AV_LOG(2, &mPlayer, "build ppl: nullptr returned when create %d", id);
+            AV_LOGI(&mPlayer, "build ppl: nullptr returned when create %d", id);
         }
     }
     pipeline.createdCounts.push_back(count);
-    AV_LOG(2, &mPlayer, "build ppl: create layer idx: %d finished, successed: %d", layerIndex, count);
+    AV_LOGI(&mPlayer, "build ppl: create layer idx: %d finished, successed: %d", layerIndex, count);
     return 0;
 }
 
@@ -169,9 +169,9 @@ PipelineBuilder::Check PipelineBuilder::checkBeforeCreateModule(int32_t id) {
         case node::kVideoOutlet:
         case node::kAudioOutlet:
             if (mNodes.has(decoderOf(streamOf(id)))) return Check::kCreate;
-            AV_LOG(2, &mPlayer, "build ppl: %s",
-                   id == node::kVideoOutlet ? "no videoGraph/videoDecoder skip to create VOutlet"
-                                            : "no audioGraph/audioDecoder skip to create AOutlet");
+            AV_LOGI(&mPlayer, "build ppl: %s",
+                    id == node::kVideoOutlet ? "no videoGraph/videoDecoder skip to create VOutlet"
+                                             : "no audioGraph/audioDecoder skip to create AOutlet");
             return Check::kSkip;
         default:
             return Check::kCreate;
@@ -188,20 +188,20 @@ bool PipelineBuilder::hasTrack(int32_t stream) const {
 PipelineBuilder::Check PipelineBuilder::checkDecoder(int32_t stream) {
     const bool isVideo = stream == AVSource::kVideo;
     if (!hasTrack(stream)) {
-        AV_LOG(2, &mPlayer, "build ppl: stream not exist, skip to create %s",
-               isVideo ? "VDecoder" : "ADecoder");
+        AV_LOGI(&mPlayer, "build ppl: stream not exist, skip to create %s",
+                isVideo ? "VDecoder" : "ADecoder");
         return Check::kSkip;
     }
     if (!mPanel->config().getIntValue(isVideo ? option::kForceCloseVideo : option::kForceCloseAudio, 0)) {
         return Check::kCreate;
     }
-    AV_LOG(2, &mPlayer, "build ppl: force close %s chain", isVideo ? "video" : "audio");
+    AV_LOGI(&mPlayer, "build ppl: force close %s chain", isVideo ? "video" : "audio");
     return Check::kSkip;
 }
 
 PipelineBuilder::Check PipelineBuilder::checkAudioGraph() {
     if (!mNodes.has(node::kAudioDecoder)) {
-        AV_LOG(2, &mPlayer, "no audio codecer");
+        AV_LOGI(&mPlayer, "no audio codecer");
         return Check::kSkip;
     }
     if (mNodes.has(node::kAudioGraph)) return Check::kExists;
@@ -218,8 +218,8 @@ bool PipelineBuilder::soundNeedsConversion() const {
     const int32_t channels = mNodes.getInt(node::kBasePlayer, key::kChannels, 0);
     const int32_t sampleRate = mNodes.getInt(node::kBasePlayer, key::kSampleRate, 0);
     const int32_t sampleFormat = mNodes.getInt(node::kBasePlayer, key::kSampleFormat, -1);
-    AV_LOG(2, &mPlayer, "build ppl: channels:%d,sampleRate:%d,sampleFormat:%d", channels, sampleRate,
-           sampleFormat);
+    AV_LOGI(&mPlayer, "build ppl: channels:%d,sampleRate:%d,sampleFormat:%d", channels, sampleRate,
+            sampleFormat);
     return (channels != 1 && channels != 2) || std::ranges::count(kSupportedSampleRates, sampleRate) == 0 ||
            sampleFormat != AV_SAMPLE_FMT_S16;
 }
@@ -232,12 +232,12 @@ PipelineBuilder::Responder PipelineBuilder::findPreviousTypeSource(int32_t layer
         for (const Strong<AVNode>& node : nodes) {
             if (node->nodeClass() != layerType || node->sourceId() == node::kSubtitleSource) continue;
             if (!carriesAllStreams && node->getMediaKind() != stream) continue;
-            AV_LOG(2, &mPlayer, "build ppl: found upstreamSource layerType: %d, streamType: %d, moduleId: %d",
-                   layerType, stream, node->sourceId());
+            AV_LOGI(&mPlayer, "build ppl: found upstreamSource layerType: %d, streamType: %d, moduleId: %d",
+                    layerType, stream, node->sourceId());
             return node;
         }
     }
-    AV_LOG(2, &mPlayer, "build ppl: found upstreamSource QxPlayer");
+    AV_LOGI(&mPlayer, "build ppl: found upstreamSource QxPlayer");
     return Responder(&mResponder);
 }
 
@@ -250,7 +250,7 @@ Strong<AVNode> PipelineBuilder::createModule(int32_t id, const Responder& upstre
     }
     configure(*node);
     registerNode(node);
-    AV_LOG(2, &mPlayer, "build ppl: %s:%p", node->name().c_str(), node.get());
+    AV_LOGI(&mPlayer, "build ppl: %s:%p", node->name().c_str(), node.get());
     return node;
 }
 
@@ -331,8 +331,8 @@ int32_t PipelineBuilder::linkPlayerWithFirstPart(int32_t layerIndex) {
         // Without its decoder a stream would bring packets where frames are expected.
         if (!mNodes.has(decoderOf(stream)) || basePlayer->hasStream(stream)) continue;
         if (findPreviousTypeSource(layerIndex, stream)->linkTo(basePlayer) != 0) {
-            AV_LOG(2, &mPlayer, "built ppl: link AVBasePlayer with upstream %s source failed",
-                   stream == AVSource::kVideo ? "video" : "audio");
+            AV_LOGI(&mPlayer, "built ppl: link AVBasePlayer with upstream %s source failed",
+                    stream == AVSource::kVideo ? "video" : "audio");
             return -1;
         }
     }
@@ -345,13 +345,13 @@ Strong<AVNode> PipelineBuilder::createSubtitleSource() {
 }
 
 int32_t PipelineBuilder::dynamicNodeAdding(int32_t id) {
-    AV_LOG(2, &mPlayer, "build ppl: start, sId: %d", id);
+    AV_LOGI(&mPlayer, "build ppl: start, sId: %d", id);
     if (mNodes.has(id)) {
-        AV_LOG(2, &mPlayer, "build ppl: node has already existed");
+        AV_LOGI(&mPlayer, "build ppl: node has already existed");
         return -1;
     }
     if (checkBeforeCreateModule(id) != Check::kCreate) {
-        AV_LOG(2, &mPlayer, "build ppl: skip to create dynamically adding module");
+        AV_LOGI(&mPlayer, "build ppl: skip to create dynamically adding module");
         return -1;
     }
     const Strong<AVBasePlayer> basePlayer = mNodes.basePlayer();
@@ -366,7 +366,7 @@ int32_t PipelineBuilder::dynamicNodeAdding(int32_t id) {
         node ? node->findOutputPad(AVSource::kAudio, AVStreamPad::kMainIndex, false) : nullptr;
     if (node) node->setIntValue(key::kDynamicallyAdded, 1);
     if (!output || node->open() != 0 || node->start() != 0) {
-        AV_LOG(2, &mPlayer, "build ppl: failed to create dynamically adding node");
+        AV_LOGI(&mPlayer, "build ppl: failed to create dynamically adding node");
         if (node) {
             unregisterNode(*node);
             node->close();
@@ -379,15 +379,15 @@ int32_t PipelineBuilder::dynamicNodeAdding(int32_t id) {
     upstream->writeLinked(&prepared);
     output->link(downstream);
     downstream->relink(output, true);
-    AV_LOG(2, &mPlayer, "build ppl: end");
+    AV_LOGI(&mPlayer, "build ppl: end");
     return 0;
 }
 
 int32_t PipelineBuilder::dynamicNodeRemoval(int32_t id) {
-    AV_LOG(2, &mPlayer, "build ppl: start, sId: %d", id);
+    AV_LOGI(&mPlayer, "build ppl: start, sId: %d", id);
     const Strong<AVNode> node = mNodes.find(id);
     if (!node) {
-        AV_LOG(2, &mPlayer, "build ppl: node doesn't exsit");
+        AV_LOGI(&mPlayer, "build ppl: node doesn't exsit");
         return -1;
     }
     if ((id == node::kAudioGraph && soundNeedsConversion()) || node->removeSelfFromPipeline() != 0) return -1;
@@ -396,7 +396,7 @@ int32_t PipelineBuilder::dynamicNodeRemoval(int32_t id) {
     node->write(&signal);
     node->stop();
     node->close();
-    AV_LOG(2, &mPlayer, "build ppl: end");
+    AV_LOGI(&mPlayer, "build ppl: end");
     return 0;
 }
 

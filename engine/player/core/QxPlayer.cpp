@@ -53,9 +53,9 @@ QxPlayer::QxPlayer(plinthkit::RefPtr<AVInteractionPanel> panel)
     mThreadFactory = plinthkit::makeRef<AVThread2FactoryImpl>(*mPanel);
     const plinthkit::String codecName = mPanel->getStrConfigValue(option::kPrivCodecName);
     setPrivateCodecName({codecName.data(), codecName.size()});
-    AV_LOG(2, this, "config:%p, flat:%d, newWindow:%d, AVFactory:%p, AVOsWrapper:%p", &mPanel->config(),
-           isSwitchedOn(mPanel->config(), kFlattenConfig), isSwitchedOn(mPanel->config(), kNewWindowHandling),
-           factory.get(), mPanel->osWrapper().get());
+    AV_LOGI(this, "config:%p, flat:%d, newWindow:%d, AVFactory:%p, AVOsWrapper:%p", &mPanel->config(),
+            isSwitchedOn(mPanel->config(), kFlattenConfig),
+            isSwitchedOn(mPanel->config(), kNewWindowHandling), factory.get(), mPanel->osWrapper().get());
 
     setupPipelineLoader();
     createPads();
@@ -88,7 +88,7 @@ QxPlayer::~QxPlayer() {
 
 void QxPlayer::release_l(bool async) {
     const bool bindsHandler = isSwitchedOn(mPanel->config(), kBindHandlerOnRelease);
-    AV_LOG(2, this, "async:%d, releaseHandler:%d", async, bindsHandler);
+    AV_LOGI(this, "async:%d, releaseHandler:%d", async, bindsHandler);
     mPanel->setIntField(key::kReleaseInvoked, 1);
     mIsReleased = true;
     close_l(async);
@@ -117,7 +117,7 @@ void QxPlayer::close_l(bool async) {
     const int32_t result = isPosted
                                ? mLoop.postUrgent(Operation::kClose)
                                : mLoop.send(Operation::kClose, 0, nullptr, configInt(option::kTimeOutMs));
-    if (result != 0) AV_LOG(3, this, "message is drop");
+    if (result != 0) AV_LOGW(this, "message is drop");
     trace.append("async:%d,force:%d,ret:%d", isPosted, isPosted && !async, result);
 }
 
@@ -177,7 +177,7 @@ void QxPlayer::settingPlayerFail(int32_t code, int32_t category) {
         mLoop.postMessage(MessageKind::kError, code, category);
         return;
     }
-    AV_LOG(2, this, "code:%d param:%d", code, category);
+    AV_LOGI(this, "code:%d param:%d", code, category);
     setHolderState(AVPlayerHolder::kFailed);
     mLoop.post(category == failure::kStop ? Operation::kStop : Operation::kClose);
     // What follows from the first failure of a run is no news.
@@ -189,7 +189,7 @@ bool QxPlayer::isPlayEnd() {
     const int32_t video = mNodes.getState(node::kVideoOutlet, kStopped);
     const int32_t audio = mNodes.getState(node::kAudioOutlet, kStopped);
     const int32_t radioMode = mPanel->intField(key::kRadioModeWanted);
-    AV_LOG(2, this, "v:%d,a:%d,radiomode:%d", video, audio, radioMode);
+    AV_LOGI(this, "v:%d,a:%d,radiomode:%d", video, audio, radioMode);
     mPanel->setIntField(option::kStartPosition, 0);
     if (mNodes.has(node::kVideoOutlet)) {
         if (video != AVNode::kEnded && !radioMode) return false;
@@ -223,7 +223,7 @@ bool QxPlayer::accepts(const AVMessage& message) const {
     if (getState() == kStopped && std::ranges::count(kDroppedWhenStopped, message.what) > 0) return false;
     const int32_t lifeId = mPanel->intField(key::kLifeId);
     if (message.lifeId < lifeId && isSwitchedOn(mPanel->config(), kDropStaleMessages)) {
-        AV_LOG(2, this, "smaller playerLifeId:%d,msgLifeId:%d", lifeId, message.lifeId);
+        AV_LOGI(this, "smaller playerLifeId:%d,msgLifeId:%d", lifeId, message.lifeId);
         return false;
     }
     return true;
@@ -242,7 +242,7 @@ int32_t QxPlayer::handleOperations(AVMessage& message) {
                 mLastWindowMessageId = message.serial;
                 bindWindow(static_cast<WindowBuffer*>(message.payload)->window, false);
             } else {
-                AV_LOG(2, this, "wrong window msg: %d, %d", message.serial, mLastWindowMessageId);
+                AV_LOGI(this, "wrong window msg: %d, %d", message.serial, mLastWindowMessageId);
             }
             break;
         case Operation::kSeek:
@@ -264,7 +264,7 @@ int32_t QxPlayer::handleOperations(AVMessage& message) {
             switchSubtitle(message.parameter);
             break;
         case Operation::kAddSubtitle: {
-            AV_LOG(2, this, "subtitle: looper add new subtitle info");
+            AV_LOGI(this, "subtitle: looper add new subtitle info");
             const std::string_view text = textOf(*message.payload);
             mNodes.setFloat(node::kSubtitleSource, key::kAdditionalSubtitle, text.data(), text.size());
             break;

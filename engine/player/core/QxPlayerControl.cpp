@@ -45,7 +45,7 @@ int32_t QxPlayer::seek_l(int32_t timeMs, int32_t flag) {
         timeMs = loops ? startMs : endMs;
     }
     if (!mNodes.has(node::kBasePlayer)) {
-        AV_LOG(3, this, "no player");
+        AV_LOGW(this, "no player");
         return -1;
     }
     mSeekRequestTime = av_gettime_wallclock_ms();
@@ -76,12 +76,12 @@ void QxPlayer::seek(const Seek& request) {
 
 void QxPlayer::handleSeekCompleted(int32_t flag) {
     if (const std::optional<Seek> next = mSeeks.complete()) {
-        AV_LOG(2, this, "not notify when will next seek");
+        AV_LOGI(this, "not notify when will next seek");
         seek(*next);
         return;
     }
     AVPlayerWraper::handleSeekCompleted((flag != 0) << 16 | (mSeeks.currentId() & 0xFFFF));
-    AV_LOG(2, this, "seek complete");
+    AV_LOGI(this, "seek complete");
 }
 
 std::string QxPlayer::seekTimingText() const {
@@ -111,13 +111,13 @@ int32_t QxPlayer::getCurrentPosition_l() {
         const auto clock = mPanel->ref<AVClock>(key::kPlayerClock);
         if (clock && clock->isSet()) positionMs = std::max(positionMs, clock->anchorPts());
     }
-    if (configInt(option::kTracePosition)) AV_LOG(2, this, "position:%ld", positionMs);
+    if (configInt(option::kTracePosition)) AV_LOGI(this, "position:%ld", positionMs);
     if (positionMs == 0) positionMs = mPanel->intField(option::kStartPosition);
     return std::clamp<int64_t>(positionMs, 0, INT32_MAX);
 }
 
 void QxPlayer::setLooping_l(bool loop) {
-    if (mLooping.exchange(loop) != loop) AV_LOG(2, this, "loop:%d", loop);
+    if (mLooping.exchange(loop) != loop) AV_LOGI(this, "loop:%d", loop);
 }
 
 void QxPlayer::setVolume_l(float left, float right) {
@@ -170,21 +170,21 @@ int QxPlayer::setPlaySpeed(uint32_t key, float speed) {
     AV_TRACE("speed:%f, key:%d, mState:%d", speed, key, getState());
     const float maxSpeed = mPanel->intField(key::kHighSpeedRange) ? kMaxHighSpeed : kMaxSpeed;
     if (std::isnan(speed) || speed < kMinSpeed || speed > maxSpeed) {
-        AV_LOG(3, this, "invalid speed value: %f", speed);
+        AV_LOGW(this, "invalid speed value: %f", speed);
         return -1;
     }
     const bool isUsers = key == key::kSpeed;
     if (isUsers && !takeUserSpeed(speed)) return 0;
     if (configInt(option::kNotifySpeedChange)) {
-        AV_LOG(2, this, "notify changed real speed: %f, user speed:%f", speed, mUserSpeed.load());
+        AV_LOGI(this, "notify changed real speed: %f, user speed:%f", speed, mUserSpeed.load());
         mLoop.postMessage(MessageKind::kSpeedChange, notice::kSpeedChanged, std::lround(speed * 1000));
     }
     mPanel->setFloatField(key::kSpeed, speed);
 
     if (isUsers && speed != 1 && configInt(option::kAddAudioGraphForSpeed) && !mForbidsGraphEditing) {
-        AV_LOG(2, this, "build ppl: optimize AudioGraph dynamic editing speed change");
+        AV_LOGI(this, "build ppl: optimize AudioGraph dynamic editing speed change");
         mForbidsGraphEditing = !configInt(option::kKeepEditingAudioGraph);
-        if (mForbidsGraphEditing) AV_LOG(2, this, "build ppl: disable AudioGraph dynamic editing");
+        if (mForbidsGraphEditing) AV_LOGI(this, "build ppl: disable AudioGraph dynamic editing");
         dynamicAudioGraphEditing(false);
     }
     AVFloat1Pack change(pack::kSpeed, key::kSpeed, speed);
@@ -195,7 +195,7 @@ int QxPlayer::setPlaySpeed(uint32_t key, float speed) {
 // False when there is nothing left to do.
 bool QxPlayer::takeUserSpeed(float speed) {
     if (configInt(option::kIgnoreSameSpeed) && std::abs(speed - mUserSpeed) <= kSameSpeed) {
-        AV_LOG(2, this, "Same speed, from %f to : %f", mUserSpeed.load(), speed);
+        AV_LOGI(this, "Same speed, from %f to : %f", mUserSpeed.load(), speed);
         return false;
     }
     mUserSpeed = speed;
@@ -211,7 +211,7 @@ bool QxPlayer::takeUserSpeed(float speed) {
 
 void QxPlayer::dynamicAudioGraphEditing(bool remove) {
     if (remove && mForbidsGraphEditing) {
-        AV_LOG(2, this, "build ppl: forbid audio graph dynamic editing");
+        AV_LOGI(this, "build ppl: forbid audio graph dynamic editing");
         return;
     }
     const Operation edit = remove ? Operation::kRemoveNode : Operation::kAddNode;
@@ -225,9 +225,9 @@ void QxPlayer::dynamicAudioGraphEditing(bool remove) {
 bool QxPlayer::isRendering() {
     const bool hasStarted = mRenderStarted[kVideo] || mRenderStarted[kAudio];
     if (getState() == kStarted && hasStarted) return true;
-    AV_LOG(2, this,
-           "build ppl: player isn't running: %d or !mPlayer or player rendering hasn't started yet: %d",
-           getState(), hasStarted);
+    AV_LOGI(this,
+            "build ppl: player isn't running: %d or !mPlayer or player rendering hasn't started yet: %d",
+            getState(), hasStarted);
     return false;
 }
 
@@ -258,7 +258,7 @@ void QxPlayer::setVideoWindow2(const AVWindow::Ref& window, bool append, int32_t
     const bool isPosted = timeoutMs < 0 || mPanel->intField(option::kSetWindowAsync);
     const int32_t result = isPosted ? mLoop.post(Operation::kSetWindow, 0, payload)
                                     : mLoop.send(Operation::kSetWindow, 0, payload, timeoutMs);
-    if (result != 0) AV_LOG(3, this, "end message is drop");
+    if (result != 0) AV_LOGW(this, "end message is drop");
 }
 
 void QxPlayer::bindWindow(const AVWindow::Ref& window, bool append) {
@@ -288,7 +288,7 @@ int QxPlayer::setSubtitlePath(std::string_view path) {
 int QxPlayer::setAddtionSubtitleInfo(std::string_view text) {
     if (!mNodes.has(node::kSubtitleSource)) return -1;
     if (text.empty()) {
-        AV_LOG(2, this, "subtitle: set addtion subtitle info lenth is 0");
+        AV_LOGI(this, "subtitle: set addtion subtitle info lenth is 0");
         return -1;
     }
     AV_TRACE_ENTRY("pathLen:%zu", text.size());
@@ -324,7 +324,7 @@ int QxPlayer::setMediaId(std::string_view id) {
     AVPlayerHolder& holder = *mPanel->holder();
     holder.setMediaId(id, configInt(option::kKeepHolderForSameMediaId) != 0);
     if (const float speed = mPanel->floatField(key::kSpeed); speed > 0 && speed != 1) holder.setSpeed(speed);
-    AV_LOG(2, this, "AVPlayerHolder:%p,value:%.*s", &holder, static_cast<int>(id.size()), id.data());
+    AV_LOGI(this, "AVPlayerHolder:%p,value:%.*s", &holder, static_cast<int>(id.size()), id.data());
     return 0;
 }
 

@@ -25,15 +25,15 @@ constexpr std::pair<uint32_t, uint32_t> kSdkParamSets[] = {{option::kHttpSdkPara
 
 void QxPlayer::setupPipelineLoader() {
     mPanel->setIntField(key::kStagedStartUp, isSwitchedOn(mPanel->config(), kStagedStart));
-    AV_LOG(2, this, "mEnablePlayerInterfaceRefactor:%d", isStaged());
+    AV_LOGI(this, "mEnablePlayerInterfaceRefactor:%d", isStaged());
     const auto report = [this](const char* stage, int32_t what, int32_t from) {
         return [=, this] {
-            AV_LOG(2, this, "send %s prepared message", stage);
+            AV_LOGI(this, "send %s prepared message", stage);
             mLoop.postToBasePlayer(what, from);
         };
     };
     const auto startFormater = [this] {
-        AV_LOG(2, this, "start formater");
+        AV_LOGI(this, "start formater");
         AVPlayerWraper::start();
     };
     mLoader = plinthkit::makeRef<PipelineLoader>(PipelineLoader::Steps{
@@ -57,7 +57,7 @@ int32_t QxPlayer::setDataSource(const char* url) {
     mDataSourceKind = static_cast<int32_t>(dataSourceKind(url));
     mPanel->setText(key::kUrl, url);
     if (state == kStopped) {
-        AV_LOG(2, this, "new datasource");
+        AV_LOGI(this, "new datasource");
         mPanel->setIntField(key::kStoppedSinceSource, 0);
     }
     return 0;
@@ -93,7 +93,7 @@ void QxPlayer::beforePrepare() {
         holder->sendEvent(AVPlayerHolder::kPrepare);
     }
     mPanel->config().commit();
-    AV_LOG(2, this, "enableInaccRateSeek :%s", configInt(option::kInaccurateRateSeek) ? "true" : "false");
+    AV_LOGI(this, "enableInaccRateSeek :%s", configInt(option::kInaccurateRateSeek) ? "true" : "false");
 }
 
 int32_t QxPlayer::prepare() {
@@ -173,7 +173,7 @@ int32_t QxPlayer::start() {
     }
     mPlayCalled = true;
     if (state == kOpened && configInt(option::kLivePrePrepare)) {
-        AV_LOG(2, this, "live pre-prepare, start player.");
+        AV_LOGI(this, "live pre-prepare, start player.");
         return AVPlayerWraper::start();
     }
     return 0;
@@ -235,7 +235,7 @@ void QxPlayer::resume() {
 }
 
 void QxPlayer::playStep() {
-    AV_LOG(2, this, "start play");
+    AV_LOGI(this, "start play");
     setState(kStarted);
     sendHolderEvent(AVPlayerHolder::kPlay);
     mPanel->setIntField(option::kPreStart, 0);
@@ -246,19 +246,19 @@ void QxPlayer::playStep() {
 
 void QxPlayer::resumeStep() {
     if (getState() != kStarted || mPaused) {
-        AV_LOG(2, this, "mState:%d, mPlayState:%d", getState(), mPaused.load());
+        AV_LOGI(this, "mState:%d, mPlayState:%d", getState(), mPaused.load());
     } else if (mNodes.basePlayer()->isPaused()) {
         resumeModules();
     } else {
-        AV_LOG(2, this, "player is not pause");
+        AV_LOGI(this, "player is not pause");
     }
 }
 
 void QxPlayer::pauseStep() {
     if (getState() != kStarted || !mPaused) {
-        AV_LOG(2, this, "mState:%d, mPlayState:%d", getState(), mPaused.load());
+        AV_LOGI(this, "mState:%d, mPlayState:%d", getState(), mPaused.load());
     } else if (mNodes.basePlayer()->isPaused()) {
-        AV_LOG(2, this, "player is already pause");
+        AV_LOGI(this, "player is already pause");
     } else {
         pauseModules();
     }

@@ -53,12 +53,12 @@ int QxPlayer::setIntValueLocked(uint32_t key, int32_t value) {
 }
 
 int QxPlayer::setInt64Value_l(uint32_t key, int64_t value) {
-    AV_LOG(2, this, "setInt64Value_l, k:%d, v:%lu", key, value);
+    AV_LOGI(this, "setInt64Value_l, k:%d, v:%lu", key, value);
     return setInt64Value(key, value);
 }
 
 void QxPlayer::setString_l(uint32_t key, const plinthkit::String& text) {
-    AV_LOG(2, this, "setString_l, k:%d, v:%s", key, text.c_str());
+    AV_LOGI(this, "setString_l, k:%d, v:%s", key, text.c_str());
     mPanel->setStrConfigValue(key, text);
 }
 
@@ -157,7 +157,7 @@ int QxPlayer::setPlayerInt(uint32_t key, int32_t value) {
         }
         case key::kEglVersion:
             if (value < kOldestEglVersion || value > kNewestEglVersion) {
-                AV_LOG(3, this, "egl version only 2.0 & 3.0");
+                AV_LOGW(this, "egl version only 2.0 & 3.0");
                 return -1;
             }
             mPanel->setIntField(key, value);
@@ -170,7 +170,7 @@ int QxPlayer::setPlayerInt(uint32_t key, int32_t value) {
             if (keyStream(key) < mSwitchInfoIds.size()) mSwitchInfoIds[keyStream(key)] = value;
             break;
         case key::kUseMachTime:
-            AV_LOG(2, this, "setUseMachTime === %d", value);
+            AV_LOGI(this, "setUseMachTime === %d", value);
             break;
         case key::kEditAudioGraph:
             dynamicAudioGraphEditing(value == 1);
@@ -192,7 +192,7 @@ int QxPlayer::setPlayerInt(uint32_t key, int32_t value) {
             keepAndWrite(key, value, pack::kCalituneType, {node::kAudioGraph});
             break;
         case option::kEnableOptimizeLivePtsRollback:
-            AV_LOG(2, this, "setOptimizeLivePtsRollback:%d", value);
+            AV_LOGI(this, "setOptimizeLivePtsRollback:%d", value);
             mPanel->setIntField(key, value);
             for (const int32_t id : {node::kFormater, node::kVideoOutlet})
                 mNodes.setInt(id, keyId(key), value);
@@ -205,7 +205,7 @@ int QxPlayer::setPlayerInt(uint32_t key, int32_t value) {
                 [value](std::string& history) { consumeHistory(history, value); });
             break;
         case option::kPositionUpdateInterval:
-            AV_LOG(2, this, "positionUpdateInterval:%d", value);
+            AV_LOGI(this, "positionUpdateInterval:%d", value);
             mPanel->setIntField(key, value > 0 ? std::max(value, kMinPositionIntervalMs) : value);
             mNodes.setInt(node::kBasePlayer, keyId(key), mPanel->intField(key));
             break;

@@ -18,14 +18,13 @@ WindowBinding::WindowBinding(int32_t playerId, bool allowSeveral)
     : mPlayerId(playerId), mAllowSeveral(allowSeveral), mSet(plinthkit::makeRef<AVMultiWindow>(playerId)) {}
 
 bool WindowBinding::bind(const AVWindow::Ref& window, bool append) {
-    AV_LOG(2, this, "multi-window: %d, mode:%d, wid:%d", mAllowSeveral, append,
-           window ? window->getWid() : 0);
+    AV_LOGI(this, "multi-window: %d, mode:%d, wid:%d", mAllowSeveral, append, window ? window->getWid() : 0);
     std::lock_guard lock(mBindMutex);
     const int32_t versionBefore = mSet->getWid();
     mSet->retainConsumer(mPlayerId);
 
     const AVWindow::Ref wanted = window && window->isValid() ? window : nullptr;
-    AV_LOG(2, this, "new:%p, old:%p", wanted.get(), this->window().get());
+    AV_LOGI(this, "new:%p, old:%p", wanted.get(), this->window().get());
     if (!wanted || !append || !mAllowSeveral) letGoOfAllBut(wanted);
     if (wanted && !holds(wanted)) {
         wanted->removeConsumer(mPlayerId);

@@ -34,14 +34,14 @@ BufferingControl::BufferingControl(AVBasePlayer& node)
 
 void BufferingControl::prepareBuffering(Cause cause, int32_t dryStream, int64_t nowMs) {
     if (isBuffering()) return;
-    AV_LOG(2, &mNode, cause == Cause::kStartOfPlayback ? "goto buffering directly" : "start auto pause");
+    AV_LOGI(&mNode, cause == Cause::kStartOfPlayback ? "goto buffering directly" : "start auto pause");
     mMotion.emplace(readSettings(mNode), nowMs);
     mCause = cause;
     tellUpstream(pack::kBufferingStart);
     mNode.setBuffering(true);
     if (cause == Cause::kRanDry) {
         logDryPipeline();
-        AV_LOG(2, &mNode, "------->send preBuffering event");
+        AV_LOGI(&mNode, "------->send preBuffering event");
         mNode.post(MessageKind::kPreBuffering, notice::kPreBuffering,
                    dryStream == AVSource::kAudio ? kAudioDry : kVideoDry);
     } else {
@@ -56,11 +56,12 @@ void BufferingControl::logDryPipeline() {
     const auto emptiness = [](const AVStreamPad::Ref& pad) {
         return pad->isLinked() ? pad->getIntValue(key::kEmpty, -1) : kNotLinked;
     };
-    AV_LOG(2, &mNode,
-           "check is wait.mPlayState:%d,inputer state:%d,audio stream size:%d,audio mQueue size:%d,out queue "
-           "size:%d",
-           mNode.isPaused(), mNode.mInputerPad->getIntValue(key::kNodeState, -1),
-           emptiness(mNode.mAudioInputPad), mNode.mAudio.queuedFrames(), emptiness(mNode.mAudioOutputPad));
+    AV_LOGI(
+        &mNode,
+        "check is wait.mPlayState:%d,inputer state:%d,audio stream size:%d,audio mQueue size:%d,out queue "
+        "size:%d",
+        mNode.isPaused(), mNode.mInputerPad->getIntValue(key::kNodeState, -1),
+        emptiness(mNode.mAudioInputPad), mNode.mAudio.queuedFrames(), emptiness(mNode.mAudioOutputPad));
 }
 
 std::optional<int64_t> BufferingControl::checkBufferingEnd(const PipelineLevels& levels, int64_t nowMs) {
@@ -72,7 +73,7 @@ std::optional<int64_t> BufferingControl::checkBufferingEnd(const PipelineLevels&
         if (result == MotionResult::kTimedOut) processBufferingTimeoutFailure();
         return std::nullopt;
     }
-    AV_LOG(2, &mNode, "[hurry_time_debug] buffering end");
+    AV_LOGI(&mNode, "[hurry_time_debug] buffering end");
     mMotion.reset();
     mRebuffering = true;
     mBufferingTimeoutReported = false;
@@ -94,15 +95,15 @@ std::optional<bool> BufferingControl::requestLoadControlResult() {
     const float speed = positiveOr(floatValue(mNode.panel(), key::kSpeed, 0), 1.f);
     const int64_t cachedMs = mNode.mInputerPad->getInt64Value(key::kCachedMs, 0);
     const bool starts = loadControl->shouldStartPlayback(cachedMs, speed, mRebuffering);
-    if (starts) AV_LOG(2, &mNode, "sp: %d, cache: %ld, s: %f, rb: %d", starts, cachedMs, speed, mRebuffering);
+    if (starts) AV_LOGI(&mNode, "sp: %d, cache: %ld, s: %f, rb: %d", starts, cachedMs, speed, mRebuffering);
     return starts;
 }
 
 void BufferingControl::notifyBufferUpdateState(bool start) {
     if (std::exchange(mStartNotified, start) == start) return;
     const bool direct = mCause == Cause::kStartOfPlayback;
-    AV_LOG(2, &mNode, "------->send buffering %s event, mEnterBufferingDirectly:%d", start ? "start" : "end",
-           direct);
+    AV_LOGI(&mNode, "------->send buffering %s event, mEnterBufferingDirectly:%d", start ? "start" : "end",
+            direct);
     if (AVPlayerHolder* holder = mNode.panel().holder(); holder && !direct) {
         holder->sendEvent(start ? AVPlayerHolder::kBufferingStart : AVPlayerHolder::kBufferingEnd,
                           kReasonDetected, mRebuffering);
@@ -125,7 +126,7 @@ void BufferingControl::processBufferingTimeoutFailure() {
     snprintf(text, sizeof text, "buffering [pse:%d,pps:%d,ise:%d],a%s,v%s", mNode.getState(),
              mNode.isPaused(), mNode.mInputerPad->getIntValue(key::kNodeState, -1),
              describeQueues(AVSource::kAudio).c_str(), describeQueues(AVSource::kVideo).c_str());
-    AV_LOG(3, &mNode, "%s", text);
+    AV_LOGW(&mNode, "%s", text);
     av_log_to_callback(logCallbackOf(mNode), AVOsWrapper::kNote, 0, "%s", text);
     mNode.post(MessageKind::kError, error::kBufferingTimeout, failure::kStop);
 }

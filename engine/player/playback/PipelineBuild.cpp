@@ -37,8 +37,8 @@ void PipelineBuild::settingRestLayers() {
     while (mNextLayer < mLayers.layerTypes.size()) {
         const size_t index = mNextLayer++;
         if (const int32_t result = settingLayerModules(index); result != 0) {
-            AV_LOG(2, this, "build ppl: setting current layer modules failed: %d, ret: %d",
-                   static_cast<int>(index), result);
+            AV_LOGI(this, "build ppl: setting current layer modules failed: %d, ret: %d",
+                    static_cast<int>(index), result);
             cancel();
             mOwner.settingPlayerFail(errorOf(mLayers.layerTypes[index]), failure::kStop);
             return;
@@ -56,17 +56,18 @@ int32_t PipelineBuild::settingLayerModules(size_t index) {
     mCreatedLayers = std::max(mCreatedLayers, index + 1);
 
     if (type == AVSource::kFormater) {
-        AV_LOG(2, this, "-------- build ppl: temporily skip AVFormater current idx: %d, go next ------->",
-               number);
+        AV_LOGI(this, "-------- build ppl: temporily skip AVFormater current idx: %d, go next ------->",
+                number);
         if (isNew) mLayers.createdCounts.push_back(1);
         return 0;
     }
     if (type == AVSource::kPlayer) {
         if (!isNew) return 0;
-        AV_LOG(2, this,
-               "-------- build ppl: first part has built, link AVBasePlayer with first part. current idx: %d "
-               "------->",
-               number);
+        AV_LOGI(
+            this,
+            "-------- build ppl: first part has built, link AVBasePlayer with first part. current idx: %d "
+            "------->",
+            number);
         mLayers.createdCounts.push_back(1);
         return mOwner.linkPlayerWithFirstPart(number);
     }

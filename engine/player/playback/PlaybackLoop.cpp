@@ -25,8 +25,8 @@ bool entersBufferingDirectly(AVNode& node) {
     const bool isFile = node.getIntValue(key::kDataSourceKind, -1) == kFileSource;
     if ((isFile && node.panelInt(option::kFileSkipsDirectBuffering) > 0) ||
         node.panelInt(option::kSkipDirectBuffering) > 0) {
-        AV_LOG(
-            2, &node,
+        AV_LOGI(
+            &node,
             "ignore directly buffering: file play or user set ignore directly buffering(e.g preload size >= "
             "filesize)");
         return false;
@@ -104,7 +104,7 @@ void PlaybackLoop::dataFlowPreCheck() {
     if (mPlayInfo.serial == mNode.mSerial) return;
     if (mPlayInfo.skip) mBuffering.notifyEnd();
     beginPreRender();
-    AV_LOG(2, &mNode, "process serial change: %d", mPlayInfo.serial);
+    AV_LOGI(&mNode, "process serial change: %d", mPlayInfo.serial);
     mVideo.flush();
     mAudio.flush();
     mMayRepeat[kVideo] = mMayRepeat[kAudio] = false;
@@ -277,8 +277,8 @@ void PlaybackLoop::checkCatchUp() {
 
 void PlaybackLoop::changeSpeed(float speed) {
     if (std::exchange(mCatchUpSpeed, speed) == speed) return;
-    if (speed > 1) AV_LOG(2, &mNode, "[hurry_time_debug] speed play");
-    if (speed < 1) AV_LOG(2, &mNode, "[slow_time_debug] change speed to slow: %f", speed);
+    if (speed > 1) AV_LOGI(&mNode, "[hurry_time_debug] speed play");
+    if (speed < 1) AV_LOGI(&mNode, "[slow_time_debug] change speed to slow: %f", speed);
     if (mNode.mPlayer.setFloatValue(key::kCatchUpPlaySpeed, &speed, sizeof speed) != 0) return;
     if (mNode.configInt(option::kNotifySpeedChange) == 0) {  // else the player has reported it
         mNode.post(MessageKind::kSpeedChange, notice::kSpeedChanged, static_cast<int32_t>(speed * 1000));
@@ -290,10 +290,10 @@ bool PlaybackLoop::startSkip(int64_t lengthMs, const CatchUpSettings& settings) 
     const std::optional<int64_t> lastPts = std::max(mVideo.lastPts(), mAudio.lastPts());
     const int64_t fromPts = lastPts.value_or(0) + 1;
     const int64_t toPts = std::min(fromPts + lengthMs, newestPts() - settings.keptMs);
-    AV_LOG(2, &mNode, "[hurry_time_debug] delta_time:%ld hurryDropPtsStart:%ld, hurryDropPtsEnd:%ld",
-           lengthMs, fromPts, toPts);
+    AV_LOGI(&mNode, "[hurry_time_debug] delta_time:%ld hurryDropPtsStart:%ld, hurryDropPtsEnd:%ld", lengthMs,
+            fromPts, toPts);
     if (!lastPts || toPts <= fromPts) {
-        AV_LOG(2, &mNode, "[hurry_time_debug] drop frame start failed");
+        AV_LOGI(&mNode, "[hurry_time_debug] drop frame start failed");
         return false;
     }
     mPlayInfo.skip.emplace(fromPts, toPts, settings.longestSkipCostMs, mNowMs);
@@ -307,7 +307,7 @@ void PlaybackLoop::checkSkipEnd() {
     const bool audioDone = !mAudio.isActive() || mPlayInfo.soundIsMissing || skip.hasArrived(kAudio);
     if (!(videoDone && audioDone) && !skip.isOverdue(mNowMs)) return wakeWithin(kCachePollMs);
 
-    AV_LOG(2, &mNode, "[hurry_time_debug] end drop frame, send bufferingEndMsg");
+    AV_LOGI(&mNode, "[hurry_time_debug] end drop frame, send bufferingEndMsg");
     mPlayInfo.skippedToPts = skip.reachedPts();
     if (!skip.hasArrived(kAudio) && !mClock.isFollowing(kSoundDrivesForMs)) mClock.setTime(skip.reachedPts());
     const std::string report = skip.report(mNowMs);

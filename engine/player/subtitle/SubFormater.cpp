@@ -57,7 +57,7 @@ int32_t SubFormater::open() {
         return -1;
     }
     for (const Json::Value& element : root["list"]) pushBackSubtitleObject(element);
-    if (mTracks.empty()) AV_LOG(2, this, "subtitle: valied sub info count is 0, end");
+    if (mTracks.empty()) AV_LOGI(this, "subtitle: valied sub info count is 0, end");
     return mTracks.empty() ? -1 : 0;
 }
 
@@ -65,11 +65,11 @@ int32_t SubFormater::open() {
 bool SubFormater::pushBackSubtitleObject(const Json::Value& object) {
     std::optional<SubtitleTrack> track = SubtitleTrack::parse(object);
     if (!track) {
-        AV_LOG(3, this, "subtitle: sub info result parse failed");
+        AV_LOGW(this, "subtitle: sub info result parse failed");
         return false;
     }
-    AV_LOG(3, this, "subtitle: sub id: %ld, language_id: %ld, langauge: %s, format: %s", track->subId,
-           track->languageId, track->language.c_str(), track->format.c_str());
+    AV_LOGW(this, "subtitle: sub id: %ld, language_id: %ld, langauge: %s, format: %s", track->subId,
+            track->languageId, track->language.c_str(), track->format.c_str());
     mTracks.push_back(std::move(*track));
     return true;
 }
@@ -160,7 +160,7 @@ int SubFormater::getStringValue(uint32_t key, Strong<RefStr>* out) {
 }
 
 void SubFormater::switchSubtitle(int32_t subId) {
-    AV_LOG(2, this, "switchSubtitle,subId:%d", subId);
+    AV_LOGI(this, "switchSubtitle,subId:%d", subId);
     mRequestedSubId = subId;
     wakeUp();
 }
@@ -183,7 +183,7 @@ int SubFormater::process() {
         waitForWake(mPaused && !mRenderAgain ? kLongestSleepMs : std::min(rendering(), kLongestSleepMs));
     }
     if (isRunning()) setState(kEnded);
-    AV_LOG(2, this, " --------------------->end subtitle process.<---------------------");
+    AV_LOGI(this, " --------------------->end subtitle process.<---------------------");
     return 0;
 }
 
@@ -226,7 +226,7 @@ bool SubFormater::loadFirstTrack() {
         mLoadedTimeMs = av_gettime_wallclock_ms();
     }
     if (AVSubtitleCallback* host = callback(); host && isRunning()) {
-        AV_LOG(2, this, "subtitle: onSubLoadFinished, code: %d", code);
+        AV_LOGI(this, "subtitle: onSubLoadFinished, code: %d", code);
         host->onLoadFinished(code, code >= 0 ? track->cues.front().ptsMs : -1);
         host->onLoadEnd(code);
     }
@@ -241,13 +241,13 @@ void SubFormater::checkSubNeedLoad() {
         mShownTrack = track;
         mRenderAgain = true;
     } else {
-        AV_LOG(2, this, "subtitle: sub switching failed!");
+        AV_LOGI(this, "subtitle: sub switching failed!");
         auto failedId = static_cast<int32_t>(track->subId);  // unless the host has asked for another since
         mRequestedSubId.compare_exchange_strong(failedId, static_cast<int32_t>(mShownTrack->subId));
     }
     if (AVSubtitleCallback* host = callback(); host && isRunning()) {
         const auto subId = static_cast<int32_t>(mShownTrack->subId);
-        AV_LOG(2, this, "subtitle: onSubSwitchCompleted, code: %d, current subId: %d", code, subId);
+        AV_LOGI(this, "subtitle: onSubSwitchCompleted, code: %d, current subId: %d", code, subId);
         host->onSwitchCompleted(code, subId);
     }
 }
@@ -280,10 +280,10 @@ int32_t SubFormater::load(SubtitleTrack& track) {
     }
     mSubStream->close();
     if (result < 0 || cues.empty()) {
-        AV_LOG(2, this, "subtitle: recive packet error, ret:%d!", result);
+        AV_LOGI(this, "subtitle: recive packet error, ret:%d!", result);
         return result < 0 ? result : -1;
     }
-    AV_LOG(2, this, "subtitle: load new language stream successed, size: %zu", cues.size());
+    AV_LOGI(this, "subtitle: load new language stream successed, size: %zu", cues.size());
     track.cues = std::move(cues);
     mLoadedBytes += bytes;
     return result;

@@ -96,7 +96,6 @@ enum : uint32_t {
     kUrl = 149,  // pointer: the address to open
     kEnableNotice = 150,  // int: lets this notice through
     kQueuedCount = 152,  // int: packets or frames, by stream
-    kFreeBuffers = 153,  // int
     kBytesLoaded = 160,  // int64
     kBytesPlayed = 163,  // int64
     kCacheDir = 165,  // text
@@ -334,8 +333,6 @@ enum : uint32_t {
     kWindowWaitStartTime = 781,  // int64: wall clock ms; the video outlet looks for a window
     kWindowWaitEndTime = 782,  // int64: wall clock ms; it has one
     kTracksKnownTime = 783,  // int64: wall clock, ms
-    kMaskEnabled = 784,  // int
-    kExtraSourceEnabled = 790,  // int
     kFirstVideoPosition = 792,  // int64: bytes
     kFirstAudioPosition = 793,  // int64: bytes
     kFirstVideoPts = 794,  // int64: ms
@@ -392,7 +389,6 @@ enum : uint32_t {
     kVoicePool = 1017,  // int
     kRetryVoiceStart = 1019,  // int
     kVoiceCallbackActive = 1020,  // int
-    kFirstKeyFrameTime = 1022,  // int64: by stream
     kUnbindNativeProcessor = 1032,  // int
     kFramesInFilter = 1033,  // int
     kAudioGraphProcessMs = 1034,  // int, int64
@@ -425,7 +421,6 @@ enum : uint32_t {
     kVoiceMode = 1104,  // int
     kVoiceHandle = 1105,  // pointer
     kHolderMetric = 1107,  // int metric
-    kDecoderCommand = 1119,  // int: by stream
     kPacketFlagBit2 = 1138,  // int: bit 2 of a packet's kFlags
     kAudioMetricBeforeEffect = 1149,  // string
     kAudioMetricAfterEffect = 1150,  // string
