@@ -16,18 +16,19 @@ import time
 from live import clips, stage
 
 JOIN_SECONDS = 1
+SKIPPING = '{"NetworkAdapt": {"Enabled": 1, "HurryType": 1, "HurryMillisecond": 1500}}'
 
 
-def orvane(width, height, url, backup):
+def orvane(width, height, url, backup, settings):
     return [stage.PROGRAMS / "orvane-play", "--geometry", f"{width}x{height}",
-            *(["--backup", backup] if backup else []), url]
+            *(["--backup", backup] if backup else []), *(["--settings", settings] if settings else []), url]
 
 
-def ffplay(width, height, url, _backup):
+def ffplay(width, height, url, _backup, _settings):
     return ["ffplay", "-v", "quiet", "-noborder", "-left", 0, "-top", 0, "-x", width, "-y", height, url]
 
 
-def mpv(width, height, url, backup):
+def mpv(width, height, url, backup, _settings):
     return ["mpv", "--no-config", "--really-quiet", "--no-border", "--osc=no", "--vo=x11",
             f"--geometry={width}x{height}+0+0", url, *([backup] if backup else [])]
 
@@ -38,7 +39,7 @@ PLAYERS = {"orvane-play": orvane, "ffplay": ffplay, "mpv": mpv}
 class Play(contextlib.ExitStack):
     """One player on one clip. It has shown its first picture, if it ever will, when this is made."""
 
-    def __init__(self, theatre, player, clip="h264_720.flv", backup=False):
+    def __init__(self, theatre, player, clip="h264_720.flv", backup=False, settings=None):
         super().__init__()
         height = int(clip.split("_")[1].split(".")[0])
         path = ("/live/" if clip.endswith(".flv") else "/file/") + clip
@@ -47,7 +48,7 @@ class Play(contextlib.ExitStack):
             self.origin.tell(f"preload {clip}")
         self.viewer = self.enter_context(stage.Viewer(theatre, height, numbered=not clip.startswith("h266")))
         command = player(height * 16 // 9, height, f"{self.origin.address}/main{path}",
-                         backup and f"{self.origin.address}/backup{path}")
+                         backup and f"{self.origin.address}/backup{path}", settings)
         self.started = time.monotonic()
         self.process = self.enter_context(stage.running(command, env=theatre.environment))
         self.shows = stage.wait_for(lambda: self.viewer.pictures, 6)
@@ -136,8 +137,9 @@ def faults(play):
 
 
 def catch_up(play):
-    for name, pace, seconds in ("a stall of 3 s", 0, 3), ("6 s at half pace", 0.5, 6):
-        with play() as p:
+    for name, pace, seconds, settings in (("a stall of 3 s", 0, 3, None), ("6 s at half pace", 0.5, 6, None),
+                                          ("a stall of 3 s, set to skip", 0, 3, SKIPPING)):
+        with play(settings=settings) as p:
             p.settle()
             p.origin.tell(f"pace {pace}")
             time.sleep(seconds)

@@ -105,6 +105,7 @@ enum : uint32_t {
     kGetVideoOutputFps = 19007,  // float
     kGetContainerFps = 19008,  // float
     kIsCurrentPosition = 20000,  // long
+    k3xxHappenTime = 20001,  // long
     kAudioBufferLength = 20005,  // long
     kAudioCachedNum = 20006,  // long
     kAudioDecoderBuflen = 20007,  // long
