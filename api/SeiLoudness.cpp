@@ -19,11 +19,8 @@ enum ReportedEffect : int32_t {
     kReportedTargetLoudness = 4,
     kReportedStrategy3 = 8
 };
-enum EffectType : int32_t {
-    kNoEffectGiven = -1,
-    kPeakLoudness = 1,
-    kTargetLoudness
-};  // "AudioBalanceEffectType"
+// The values of the setting "AudioBalanceEffectType".
+enum EffectType : int32_t { kNoEffectGiven = -1, kPeakLoudness = 1, kTargetLoudness };
 
 float amplitudeOf(float db) {
     constexpr double kDbPerDecade = 20;

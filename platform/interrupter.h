@@ -34,8 +34,8 @@ public:
 
 private:
     const int mDescriptor = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
-    std::mutex
-        mMutex;  // keeps flag and descriptor alike: a wait would spin on a descriptor that is set alone
+    // Keeps flag and descriptor alike: a wait would spin on a descriptor that is set alone.
+    std::mutex mMutex;
     std::atomic<bool> mIsSet = false;
 };
 

@@ -45,8 +45,8 @@ public:
 
     void setRetryCountLimit(int32_t limit);
     void setRetryTimeInterval(int32_t intervalMs);  // from the fourth error on; the first three don't wait
-    void setStallRetryTimeInterval(
-        int64_t intervalMs);  // below 1: ignored, or no open would have time to end
+    // Below 1 it is ignored, or no open would have time to end.
+    void setStallRetryTimeInterval(int64_t intervalMs);
     void setStallRetryTimeout(int64_t timeoutMs);
     void setHost(const std::string& host);  // whose address is looked up anew from the fourth error on
     void setResolutionDegradeConfig(int32_t thresholdMs);

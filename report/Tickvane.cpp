@@ -13,8 +13,8 @@ namespace tesselplayer::depend {
 namespace {
 
 std::mutex initMutex;
-std::atomic<rtcora::EventDefine*>
-    sharedEventDefine;  // never destroyed: threads may report while the process exits
+// Never destroyed: threads may report while the process exits.
+std::atomic<rtcora::EventDefine*> sharedEventDefine;
 
 void writeLocalLogMessage(const std::string& message) {
     TESSEL_LOGW(nullptr, "[Tickvane]level:%s, message:%s", "warning", message.c_str());

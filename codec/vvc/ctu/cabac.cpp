@@ -93,8 +93,8 @@ void vvrix_cabac_engine::init(const uint8_t* data, int64_t size) {
     mData = data;
     mSize = size;
     mRange = uint64_t{510} << kOffsetShift;
-    mRest =
-        std::min(load(data, size, 0), mRange - 1) - mRange;  // no valid stream starts at or above the range
+    // No valid stream starts at or above the range.
+    mRest = std::min(load(data, size, 0), mRange - 1) - mRange;
     mPosition = 8;
     mLookAhead = kOffsetShift;
 }
