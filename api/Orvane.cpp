@@ -17,6 +17,7 @@
 #include "module/net/FerrioCallbackImpl.h"
 #include "module/net/TesselFerrio.h"
 #include "module/net/TesselNodeOptimize.h"
+#include "platform/library_call.h"
 #include "platform/private_file.h"
 #include "report/Tallyx.h"
 #include "runtime/kit/LogSink.h"
@@ -124,6 +125,7 @@ void ferrioCallBack(void* context, const char* text, int32_t level, FerrioWrappe
 
 Orvane* Orvane::create() {
     com::zq::plinthkit::setLogSink(logEngineLine);
+    platform::prepareExit();
     return new OrvaneImpl;
 }
 
@@ -176,6 +178,7 @@ void Orvane::setNodeOptimizeService(const char* host, const char* appId) {
 void Orvane::startNodeOptimize(OrvaneNetworkClient* networkClient, bool onlyHotDomains) {
     TESSEL_LOGI(nullptr, "API > startNodeOptimize, networkClient: %p, onlyHotDomains: %d",
                 static_cast<void*>(networkClient), onlyHotDomains);
+    platform::prepareExit();
     TesselNodeOptimize::getInstance().setOnlyHotDomains(onlyHotDomains);
     TesselNodeOptimize::getInstance().start(networkClient);
 }

@@ -5,6 +5,8 @@
 namespace platform {
 
 CurlEasy makeCurlEasy() {
+    const LibraryCall call;
+    if (!call) return nullptr;
     [[maybe_unused]] static const CURLcode started = curl_global_init(CURL_GLOBAL_DEFAULT);
     CurlEasy easy(curl_easy_init());
     if (!easy) return nullptr;

@@ -5,11 +5,15 @@
 
 #include <memory>
 
+#include "platform/library_call.h"
+
 namespace platform {
 
 template <auto destroy>
 struct CurlDeleter {
-    void operator()(auto* object) const { destroy(object); }
+    void operator()(auto* object) const {
+        if (const LibraryCall call; call) destroy(object);
+    }
 };
 using CurlEasy = std::unique_ptr<CURL, CurlDeleter<curl_easy_cleanup>>;
 using CurlList = std::unique_ptr<curl_slist, CurlDeleter<curl_slist_free_all>>;

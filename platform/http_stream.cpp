@@ -2,6 +2,7 @@
 
 #include <arpa/inet.h>
 #include <netdb.h>
+#include <poll.h>
 #include <strings.h>
 #include <sys/socket.h>
 
@@ -99,13 +100,23 @@ HttpFailure failureOf(CURLcode code) {
     }
 }
 
+// While the process ends, the stream falls silent: a failure would still reach the host, and mean nothing.
+HttpFailure awaitInterrupt(const Interrupter& interrupter) {
+    constexpr int kLookEveryMs = 100;  // when there is no descriptor
+    pollfd interrupt = {interrupter.descriptor(), POLLIN, 0};
+    while (!interrupter.isSet()) poll(&interrupt, 1, kLookEveryMs);
+    return HttpFailure::kInterrupted;
+}
+
 }  // namespace
 
 // One request and its answer.
 class HttpStream::Transfer {
 public:
     Transfer(const HttpStream& stream, const std::string& url, int64_t position);
-    ~Transfer() { curl_multi_remove_handle(mMulti.get(), mEasy.get()); }
+    ~Transfer() {
+        if (const LibraryCall call; call) curl_multi_remove_handle(mMulti.get(), mEasy.get());
+    }
 
     HttpFailure awaitHeaders() {
         const HttpFailure failure = runUntil([this] { return mPhase == Phase::kBody; });
@@ -284,7 +295,11 @@ HttpFailure HttpStream::Transfer::runUntil(auto isReady) {
     enter(mPhase);
     for (;;) {
         if (mInterrupter.isSet()) return HttpFailure::kInterrupted;
-        if (!mIsDone) perform();
+        if (const LibraryCall call; !call) {
+            return awaitInterrupt(mInterrupter);
+        } else if (!mIsDone) {
+            perform();
+        }
         if (isReady()) return HttpFailure::kNone;
         if (mIsDone) return failureOf(mResult);
 
@@ -326,7 +341,10 @@ bool HttpStream::open(const std::string& url, int64_t position) {
     mStatus = 0;
     for (int redirects = 0; redirects <= kMaxRedirects; ++redirects) {
         if (!Url(mUrl).isHttp()) return fail(HttpFailure::kBadAddress);
-        mTransfer = std::make_unique<Transfer>(*this, mUrl, position);
+        if (const LibraryCall call; call)
+            mTransfer = std::make_unique<Transfer>(*this, mUrl, position);
+        else
+            return fail(awaitInterrupt(mInterrupter));
         if (const HttpFailure failure = mTransfer->awaitHeaders(); failure != HttpFailure::kNone)
             return fail(failure);
         mStatus = mTransfer->info<long>(CURLINFO_RESPONSE_CODE);

@@ -1,12 +1,11 @@
 // A service that any thread uses until it is stopped, at the latest when the process exits.
 #pragma once
 
-#include <unistd.h>
-
-#include <cstdlib>
 #include <memory>
 #include <mutex>
 #include <utility>
+
+#include "platform/library_call.h"
 
 namespace platform {
 
@@ -14,10 +13,7 @@ template <class Service>
 class ProcessService {
 public:
     static void start(std::shared_ptr<Service> service) {
-        static const pid_t owner = getpid();  // a forked child has none of the service's threads
-        [[maybe_unused]] static const int once = std::atexit([] {
-            if (getpid() == owner) stop();
-        });
+        [[maybe_unused]] static const bool once = (runBeforeExit(stop), true);
         exchange(std::move(service));
     }
     static void stop() { exchange(nullptr); }  // the last user destroys it

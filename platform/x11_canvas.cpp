@@ -9,6 +9,8 @@
 #include <bit>
 #include <cstdlib>
 
+#include "platform/library_call.h"
+
 namespace platform {
 
 namespace {
@@ -21,6 +23,8 @@ class Canvas final : public X11Canvas {
 public:
     Canvas(Display* display, Window window) : mDisplay(display), mWindow(window) {}
     ~Canvas() override {
+        const LibraryCall call;
+        if (!call) return;
         const IgnoreX11Errors ignore;
         if (mContext) XFreeGC(mDisplay, mContext);
         freeImage();
@@ -62,6 +66,8 @@ public:
     }
 
     void present() override {
+        const LibraryCall call;
+        if (!call) return;
         const IgnoreX11Errors ignore;
         if (mSegment.shmaddr) {
             XShmPutImage(mDisplay, mWindow, mContext, mImage, 0, 0, 0, 0, mImage->width, mImage->height,
@@ -115,7 +121,8 @@ private:
 }  // namespace
 
 std::unique_ptr<X11Canvas> X11Canvas::create(const X11Window& window) {
-    if (!window.exists()) return nullptr;
+    const LibraryCall call;
+    if (!call || !window.exists()) return nullptr;
     auto canvas = std::make_unique<Canvas>(window.display(), window.id());
     return canvas->open(window.size()) ? std::move(canvas) : nullptr;
 }

@@ -7,6 +7,8 @@
 #include <cstdint>
 #include <mutex>
 
+#include "platform/library_call.h"
+
 namespace platform {
 
 namespace {
@@ -34,7 +36,8 @@ IgnoreX11Errors::~IgnoreX11Errors() { --ignoringScopes; }
 bool IgnoreX11Errors::occurred() const { return errorCount != mErrorsBefore; }
 
 X11Window::X11Window(void* handle) : mId(reinterpret_cast<uintptr_t>(handle)) {
-    if (!handle) return;
+    const LibraryCall call;
+    if (!handle || !call) return;
     const IgnoreX11Errors ignore;
     mDisplay = XOpenDisplay(nullptr);
     if (!mDisplay) return;
@@ -45,11 +48,15 @@ X11Window::X11Window(void* handle) : mId(reinterpret_cast<uintptr_t>(handle)) {
 }
 
 X11Window::~X11Window() {
+    const LibraryCall call;
+    if (!mDisplay || !call) return;
     const IgnoreX11Errors ignore;
-    if (mDisplay) XCloseDisplay(mDisplay);
+    XCloseDisplay(mDisplay);
 }
 
 bool X11Window::update() {
+    const LibraryCall call;
+    if (!call) return false;
     const IgnoreX11Errors ignore;
     const Size before = mSize;
     bool exposed = false;

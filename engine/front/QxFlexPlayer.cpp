@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "engine/front/PlayerImpl.h"
+#include "platform/library_call.h"
 
 namespace nimbrel::qxplayer {
 
@@ -36,6 +37,7 @@ RefPtr<QxFlexPlayer> QxFlexPlayer::create(QxOnceConfig& config, RefPtr<com::zq::
 const char* QxFlexPlayer::version() { return "1.0"; }
 
 QxFlexPlayer::QxFlexPlayer(QxOnceConfig& config, OsForward* forward, QxUserData* userData) {
+    platform::prepareExit();
     config.impl().frozen = true;
     const auto client =
         com::zq::plinthkit::makeRef<CppClientWeak>(mWeakHolder, std::unique_ptr<OsForward>(forward));

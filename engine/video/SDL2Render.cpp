@@ -6,6 +6,7 @@
 #include <optional>
 #include <string_view>
 
+#include "platform/library_call.h"
 #include "platform/sdl.h"
 #include "runtime/engine/AVLogger.h"
 
@@ -15,10 +16,13 @@ namespace {
 
 constexpr char kLogFile[] = "sdl2_render";
 
-// Surrounds every call of SDL.
+// Surrounds every call of SDL. False while the process ends.
 struct SdlCall {
     const std::unique_lock<std::mutex> lock = platform::lockSdlVideo();
+    const platform::LibraryCall call;
     const platform::IgnoreX11Errors ignore;
+
+    explicit operator bool() const { return static_cast<bool>(call); }
 };
 
 bool usesGraphicsCard() {
@@ -47,8 +51,7 @@ std::optional<SDL_YUV_CONVERSION_MODE> conversionOf(const AVFrame& picture) {
 void SDL2Render::warmUp() {
     if (!usesGraphicsCard()) return;
     const auto startUp = platform::lockSdl();
-    const SdlCall call;
-    platform::startSdlVideo();
+    if (const SdlCall call; call) platform::startSdlVideo();
 }
 
 bool SDL2Render::open() {
@@ -68,12 +71,14 @@ bool SDL2Render::attach() {
 bool SDL2Render::attachRenderer() {
     const auto startUp = platform::lockSdl();
     const SdlCall call;
+    if (!call) return false;
     if (platform::startSdlVideo()) {
         SDL_SetHint(SDL_HINT_VIDEO_FOREIGN_WINDOW_OPENGL, "1");
         mWindow = SDL_CreateWindowFrom(mHandle);
     }
     // Without vsync: all players of the process would wait for it, under the one lock.
     if (mWindow) mRenderer = SDL_CreateRenderer(mWindow, -1, SDL_RENDERER_ACCELERATED);
+    platform::precedeExitHandlers();
     if (!mRenderer) AV_LOGI(this, "unable to init SDL video: %s", SDL_GetError());
     return mRenderer != nullptr;
 }
@@ -82,9 +87,10 @@ void SDL2Render::detach() {
     mCanvas.reset();
     mPlace = {};
     if (!mWindow) return;
-    const SdlCall call;
-    if (mRenderer) SDL_DestroyRenderer(mRenderer);  // with its texture
-    SDL_DestroyWindow(mWindow);                     // the host's window stays
+    if (const SdlCall call; call) {
+        if (mRenderer) SDL_DestroyRenderer(mRenderer);  // with its texture
+        SDL_DestroyWindow(mWindow);                     // the host's window stays
+    }
     mWindow = nullptr;
     mRenderer = nullptr;
     mTexture = nullptr;
@@ -118,6 +124,7 @@ bool SDL2Render::prepareTexture(const AVFrame& picture) {
     const TextureFormat format{conversion ? SDL_PIXELFORMAT_IYUV : SDL_PIXELFORMAT_XRGB8888, picture.width,
                                picture.height, conversion.value_or(SDL_YUV_CONVERSION_AUTOMATIC)};
     const SdlCall call;
+    if (!call) return false;
     SDL_SetYUVConversionMode(static_cast<SDL_YUV_CONVERSION_MODE>(format.conversion));
     if (!mTexture || format != mTextureFormat) {
         if (mTexture) SDL_DestroyTexture(mTexture);
@@ -136,6 +143,7 @@ void SDL2Render::present() {
     if (!mPrepared) return;
     if (mCanvas) return mCanvas->present();
     const SdlCall call;
+    if (!call) return;
     // The mode is the process's, and another player may have set it since.
     SDL_SetYUVConversionMode(static_cast<SDL_YUV_CONVERSION_MODE>(mTextureFormat.conversion));
     const SDL_Rect place{mPlace.x, mPlace.y, mPlace.width, mPlace.height};

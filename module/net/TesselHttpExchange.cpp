@@ -8,6 +8,7 @@
 
 #include "core/base/TesselUtils.h"
 #include "platform/broken_pipe.h"
+#include "platform/library_call.h"
 
 namespace tesselplayer::module {
 
@@ -116,6 +117,12 @@ public:
         if (mHasPassed) shutdown(mSocket, SHUT_RDWR);
     }
 
+    void pass() {
+        std::lock_guard lock(mMutex);
+        mHasPassed = true;
+        if (mSocket >= 0) shutdown(mSocket, SHUT_RDWR);
+    }
+
     bool hasPassed() const { return mHasPassed; }
 
 private:
@@ -132,6 +139,8 @@ private:
     std::atomic<bool> mHasPassed = false;
     std::thread mThread;
 };
+
+struct ProcessEnds {};
 
 std::unique_ptr<httplib::ClientImpl> makeClient(const TesselURL& url, const std::string& host,
                                                 size_t maxBytes) {
@@ -154,12 +163,18 @@ bool TesselHttpExchange::supports(const TesselURL& url) {
 std::optional<TesselHttpExchange::Response> TesselHttpExchange::run(const TesselURL& url) const {
     const platform::BrokenPipeGuard guard;  // the TLS library writes without MSG_NOSIGNAL
     Deadline deadline(totalTimeout);
-    const auto client = makeClient(url, host, maxBodyBytes + kMaxFramingBytes);
+    std::optional<platform::LibraryCall> call(std::in_place);
+    if (!*call) return {};
+    auto client = makeClient(url, host, maxBodyBytes + kMaxFramingBytes);
     if (!client->is_valid()) return {};
     client->set_connection_timeout(stepTimeout);
     client->set_read_timeout(stepTimeout);
     client->set_write_timeout(stepTimeout);
-    client->set_socket_options([&](socket_t socket) { deadline.watch(socket); });
+    client->set_socket_options([&](socket_t socket) {
+        deadline.watch(socket);
+        call.emplace([&] { deadline.pass(); });
+        if (!*call) throw ProcessEnds();
+    });
     client->set_url_encode(false);
     if (!url.user.empty()) client->set_basic_auth(url.user, url.password);
 
@@ -179,7 +194,14 @@ std::optional<TesselHttpExchange::Response> TesselHttpExchange::run(const Tessel
         return response->body.append(data, size).size() <= maxBodyBytes;
     };
 
-    const httplib::Result result = client->send(request);
+    call.reset();  // until the name is resolved, which nothing can interrupt
+    httplib::Result result(nullptr, httplib::Error::Canceled);
+    try {
+        result = client->send(request);
+    } catch (const ProcessEnds&) {
+    }
+    if (!call) call.emplace();
+    if (!*call) static_cast<void>(client.release());
     if (result && !response)
         request.response_handler(*result);  // the library skips it where no body can come
     if (response && response->status != kOk) return response;

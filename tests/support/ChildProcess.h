@@ -8,6 +8,7 @@
 
 #include <stdexcept>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace test {
@@ -22,11 +23,19 @@ public:
             throw std::runtime_error(words[0] + " doesn't start");
     }
     ~ChildProcess() {
+        if (mId == 0) return;
         kill(mId, SIGKILL);
         waitpid(mId, nullptr, 0);
     }
     ChildProcess(const ChildProcess&) = delete;
     ChildProcess& operator=(const ChildProcess&) = delete;
+
+    // Its exit status when it ends by itself, or the negative number of the signal that ended it.
+    int wait() {
+        int status = 0;
+        waitpid(std::exchange(mId, 0), &status, 0);
+        return WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
+    }
 
 private:
     pid_t mId = 0;

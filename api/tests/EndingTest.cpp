@@ -1,0 +1,48 @@
+// Whether a host's process can end at any moment.
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+#include "tests/support/ChildProcess.h"
+#include "tests/support/LiveOrigin.h"
+#include "tests/support/TestDisplay.h"
+
+namespace tesselplayer::orvane {
+namespace {
+
+constexpr int kStatus = 42;
+
+TEST(Ending, KeepsTheExitStatusWhateverThePlayerIsDoing) {
+    const test::TestWindow window(320, 180);
+    const test::LiveOrigin origin({.tls = true, .joinAfterMs = 1500});
+    setenv("SSL_CERT_FILE", origin.certificateFile().c_str(), 1);
+    setenv("ASAN_OPTIONS", "detect_leaks=0", 1);  // all that a running player holds
+    const std::string url = origin.url("/live/h264_aac.flv");
+    const std::string id = std::to_string(reinterpret_cast<uintptr_t>(window.handle()));
+
+    const struct {
+        const char* name;
+        std::vector<std::string> arguments;
+        const char* renderer;
+        int longestDelayMs;
+    } cases[] = {
+        {"opening a TLS connection", {"return", "", url}, "software", 60},
+        {"the same, ended by another thread", {"exit", "", url}, "software", 60},
+        {"inside a notice", {"notice", "", url}, "software", 20},
+        {"drawing", {"return", "", url, id}, "software", 60},
+        {"starting OpenGL", {"return", "", url, id}, "opengl", 150},
+    };
+    constexpr int kEndings = 10;
+    for (const auto& c : cases) {
+        setenv("SDL_RENDER_DRIVER", c.renderer, 1);
+        for (int i = 0; i < kEndings; ++i) {
+            std::vector<std::string> words = {ENDING_HOST};
+            words.insert(words.end(), c.arguments.begin(), c.arguments.end());
+            words[2] = std::to_string(c.longestDelayMs * i / kEndings);
+            EXPECT_EQ(test::ChildProcess(words).wait(), kStatus) << c.name << " after " << words[2] << " ms";
+        }
+    }
+}
+
+}  // namespace
+}  // namespace tesselplayer::orvane

@@ -1,0 +1,132 @@
+#include "platform/library_call.h"
+
+#include <openssl/crypto.h>
+#include <pthread.h>
+#include <time.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <condition_variable>
+#include <cstdlib>
+#include <mutex>
+#include <new>
+#include <utility>
+#include <vector>
+
+namespace platform {
+
+namespace {
+
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+
+// Most calls end within milliseconds; the first start of OpenGL can take hundreds. A thread that doesn't even
+// use the processor waits for something that may never come.
+constexpr std::chrono::milliseconds kLongestWait = 2s, kLongestIdleness = 250ms, kLookEvery = 10ms;
+
+struct Process {
+    std::mutex mutex;  // guards the members below
+    std::condition_variable callEnded;
+    std::vector<const LibraryCall*> calls;
+    std::vector<void (*)()> lastWork;
+    bool isEnding = false;
+};
+
+Process& process() {
+    static auto& process = *new Process;  // threads may ask while the process exits
+    return process;
+}
+
+std::chrono::nanoseconds processorTime(pthread_t thread) {
+    clockid_t clock;
+    timespec time{};
+    if (pthread_getcpuclockid(thread, &clock) == 0) clock_gettime(clock, &time);
+    return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
+}
+
+}  // namespace
+
+struct LibraryCall::Exit {
+    static void endCalls() {
+        Process& process = platform::process();
+        std::unique_lock lock(process.mutex);
+        while (!process.lastWork.empty()) {
+            const auto work = process.lastWork.back();
+            process.lastWork.pop_back();
+            lock.unlock();
+            work();
+            lock.lock();
+        }
+        if (std::exchange(process.isEnding, true)) return;
+        for (const LibraryCall* call : process.calls)
+            if (call->mInterrupt) call->mInterrupt();
+
+        const auto start = Clock::now();
+        auto lastUse = start;
+        for (std::chrono::nanoseconds used{};
+             Clock::now() < std::min(start + kLongestWait, lastUse + kLongestIdleness);
+             process.callEnded.wait_for(lock, kLookEvery)) {
+            std::chrono::nanoseconds usedNow{};
+            bool isAnyInside = false;
+            for (const LibraryCall* call : process.calls) {
+                if (call->mThread == pthread_self())
+                    continue;  // it may exit in a log line that a call has led to
+                isAnyInside = true;
+                usedNow += processorTime(call->mThread);
+            }
+            if (!isAnyInside) return;
+            if (std::exchange(used, usedNow) != usedNow) lastUse = Clock::now();
+        }
+    }
+
+    // A forked child has only the thread that forked, and another one may have held the lock.
+    static void forgetThreads() { new (&process()) Process; }
+
+    static void prepare() {
+        [[maybe_unused]] static const int prepared = [] {
+            // Registers the TLS library's own exit handler, which must not come after ours.
+            OPENSSL_init_crypto(OPENSSL_INIT_LOAD_CRYPTO_STRINGS, nullptr);
+            pthread_atfork(nullptr, nullptr, forgetThreads);
+            return std::atexit(endCalls);
+        }();
+    }
+};
+
+LibraryCall::LibraryCall(std::function<void()> interrupt)
+    : mInterrupt(std::move(interrupt)), mThread(pthread_self()), mIsAllowed(enter()) {
+    if (mIsAllowed) Exit::prepare();
+}
+
+LibraryCall::~LibraryCall() {
+    if (!mIsAllowed) return;
+    std::lock_guard lock(process().mutex);
+    std::erase(process().calls, this);
+    process().callEnded.notify_all();
+}
+
+bool LibraryCall::enter() const {
+    std::lock_guard lock(process().mutex);
+    if (process().isEnding) return false;
+    process().calls.push_back(this);
+    return true;
+}
+
+void runBeforeExit(void (*function)()) {
+    LibraryCall::Exit::prepare();
+    std::lock_guard lock(process().mutex);
+    process().lastWork.push_back(function);
+}
+
+void prepareExit() {
+    LibraryCall::Exit::prepare();
+    if (gettid() != getpid()) return;  // others come and go, and a handler stays for good
+    struct Last {
+        ~Last() { precedeExitHandlers(); }
+    };
+    thread_local const Last last;
+}
+
+void precedeExitHandlers() { std::atexit(LibraryCall::Exit::endCalls); }
+
+}  // namespace platform

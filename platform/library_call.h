@@ -1,0 +1,46 @@
+// Lets the process end at any moment, also while threads of ours are inside other libraries.
+#pragma once
+
+#include <pthread.h>
+
+#include <functional>
+
+namespace platform {
+
+// Libraries for TLS, windows and graphics free what all their callers share when the process exits, whoever
+// is still inside them. So their calls are made while one of these lives. At exit the threads that are inside
+// get a moment to leave, and nobody enters any more. Any number may live on a thread.
+class LibraryCall {
+public:
+    // A call that waits for others needs a function that makes it return early. It runs on the thread that
+    // exits.
+    explicit LibraryCall(std::function<void()> interrupt = nullptr);
+    ~LibraryCall();
+    LibraryCall(const LibraryCall&) = delete;
+    LibraryCall& operator=(const LibraryCall&) = delete;
+
+    // False while the process ends: then call nothing, and leave what belongs to the library as it is.
+    explicit operator bool() const { return mIsAllowed; }
+
+    struct Exit;
+
+private:
+    bool enter() const;
+
+    const std::function<void()> mInterrupt;
+    const pthread_t mThread;
+    const bool mIsAllowed;
+};
+
+// For what still has to leave through those libraries: the functions run at exit before they are closed, the
+// last one first. Not in a forked child, which has none of the threads.
+void runBeforeExit(void (*function)());
+
+// Exit handlers run from the last to the first, and ours has to be ahead of those of the libraries. So the
+// host's threads call the first before they start anything of ours; if the main one ends the process, we are
+// even ahead of a library that is only just starting. The second follows the start of a library that may
+// bring handlers.
+void prepareExit();
+void precedeExitHandlers();
+
+}  // namespace platform
