@@ -18,6 +18,7 @@ struct Mailbox {
 
     const int bell = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);  // readable when something is new
     std::atomic<Size> videoSize = Size();
+    std::atomic<bool> hasPlayed = false;
     std::atomic<bool> hasGivenUp = false;
     std::latch playerGone{1};
 };

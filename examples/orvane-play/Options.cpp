@@ -2,8 +2,11 @@
 
 #include <orvane/core/json/TesselJSON.h>
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstdio>
+#include <filesystem>
 #include <fstream>
 #include <map>
 #include <sstream>
@@ -103,6 +106,12 @@ Options Options::parse(const std::vector<std::string>& arguments) {
 
     require(options.logFile.empty() || std::ofstream(options.logFile, std::ios::app),
             options.logFile + " can't be written");
+    if (!options.reportFolder.empty()) {
+        std::error_code error;
+        std::filesystem::create_directories(options.reportFolder, error);
+        require(!error && access(options.reportFolder.c_str(), W_OK | X_OK) == 0,
+                options.reportFolder + " can't be written");
+    }
 
     require(!source.empty(), "there is nothing to play");
     require(backup.empty() || (isUrl(source) && isUrl(backup)), "--backup needs a URL, and goes with a URL");

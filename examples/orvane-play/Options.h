@@ -16,7 +16,7 @@ Plays a live stream. In the window, space pauses, m mutes, r takes the next reso
   --settings JSON    settings for the stream ("sdk_params")
   --resolution NAME  origin, xuhd, uhd, fhd, hd, sd, ld, md or ao; for a description
   --geometry WxH     the window's size, in place of the video's
-  --seconds N        end after that time
+  --seconds N        end after that time; the status is 1 if nothing has played by then
   --no-window        take the pictures through the callback, as without a display
   --log FILE         keep the library's log
   --reports DIR      keep the quality reports

@@ -54,6 +54,7 @@ void Printer::onPlayerStatusUpdate(Orvane*, const OrvaneStatus& status) {
     constexpr const char* kNames[] = {"idle",   "initialized", "preparing", "prepared", "playing",
                                       "paused", "stopped",     "completed", "error"};
     say("status: %s", kNames[status]);
+    if (status == OrvaneStatusPlaying) mMailbox->hasPlayed = true;
 }
 
 void Printer::onError(Orvane*, const OrvaneError& error) {

@@ -102,7 +102,14 @@ ExitStatus waitForEnd(Orvane& player, VideoWindow* window, bool fitsWindow, Mail
         }
         if (window && !obeyKeys(player, *window)) return kEnded;
         poll(sources, std::size(sources), -1);
-        if (sources[0].revents != 0) return kEnded;
+        if (sources[0].revents != 0) {
+            signalfd_siginfo signal = {};
+            const bool isTimeUp =
+                read(endSignals, &signal, sizeof(signal)) > 0 && signal.ssi_signo == SIGALRM;
+            if (!isTimeUp || mailbox.hasPlayed) return kEnded;
+            std::fputs("orvane-play: nothing has played in that time\n", stderr);
+            return kGivenUp;
+        }
         eventfd_t rings;
         eventfd_read(mailbox.bell, &rings);
     }
@@ -136,7 +143,7 @@ ExitStatus run(const Options& options) {
 
 int main(int count, char** arguments) {
     const std::vector<std::string> words(arguments + 1, arguments + count);
-    if (words.empty() || words.front() == "--help") {
+    if (words.empty() || std::ranges::find(words, "--help") != words.end()) {
         std::fputs(kUsage, words.empty() ? stderr : stdout);
         return words.empty() ? kWrongArguments : kEnded;
     }
