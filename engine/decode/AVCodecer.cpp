@@ -40,7 +40,7 @@ void FFACodecer::deliver(AVFrame* frame, Output& output) {
         mNextPts = static_cast<double>(frame->pts);
     frame->pts = frame->pkt_dts = std::llround(mNextPts);
     mNextPts += 1000.0 * frame->nb_samples / frame->sample_rate;
-    frame->pkt_duration = std::llround(mNextPts) - frame->pts;
+    frame->*kFrameDuration = std::llround(mNextPts) - frame->pts;
     output.onFrame(frame);
 }
 

@@ -83,7 +83,7 @@ void AudioDecoder::announce(const SoundFormat& format, const AVFrame& frame) {
     parameter->setIntValue(key::kSamplesPerFrame, frame.nb_samples);
     parameter->setIntValue(key::kProfile, codecer().profile());
     parameter->setIntValue(key::kHardwareDecoding, 0);
-    parameter->setInt64Value(key::kFrameDurationMs, frame.pkt_duration);
+    parameter->setInt64Value(key::kFrameDurationMs, frame.*kFrameDuration);
     parameter->setInt64Value(key::kDurationMs, mMetrics->getIntValue(option::kDuration, 0));
     push(parameter);
 

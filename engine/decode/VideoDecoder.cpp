@@ -58,7 +58,7 @@ void VideoDecoder::onFrame(AVFrame* frame) {
     if (next != format()) announce(next);
 
     const int64_t stepMs = frame->pts - std::exchange(mLastPts, frame->pts);
-    frame->pkt_duration = stepMs > 0 && stepMs <= kMaxFrameMs ? stepMs : kDefaultFrameMs;
+    frame->*kFrameDuration = stepMs > 0 && stepMs <= kMaxFrameMs ? stepMs : kDefaultFrameMs;
     AVBuffer* buffer = mFrames->take(AVBuffer::kVideoFrame);
     av_frame_move_ref(static_cast<AVFrame*>(buffer->data()), frame);
     pushFrame(buffer);

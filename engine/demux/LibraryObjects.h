@@ -1,4 +1,4 @@
-// Owners of the media library's packets and frames.
+// Owners of the media library's packets and frames, and what differs between its versions.
 #pragma once
 
 #include <memory>
@@ -22,6 +22,13 @@ using FramePtr = std::unique_ptr<AVFrame, LibraryDeleter<av_frame_free>>;
 
 inline PacketPtr makePacket() { return PacketPtr(av_packet_alloc()); }
 inline FramePtr makeFrame() { return FramePtr(av_frame_alloc()); }
+
+// A frame's duration: frame.*kFrameDuration. The member has another name from FFmpeg 6 on.
+#if LIBAVUTIL_VERSION_MAJOR >= 58
+inline constexpr auto kFrameDuration = &AVFrame::duration;
+#else
+inline constexpr auto kFrameDuration = &AVFrame::pkt_duration;
+#endif
 
 inline Bytes bytesOf(const AVPacket& packet) { return {packet.data, static_cast<size_t>(packet.size)}; }
 

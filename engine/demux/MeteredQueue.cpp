@@ -19,7 +19,7 @@ void MeteredQueue::account(AVBuffer& buffer, int sign) {
     mCount += sign;
     const bool isPacket = buffer.kind() == AVBuffer::kPacket;
     mDurationMs += sign * (isPacket ? buffer.getInt64Value(key::kFrameDurationMs, 0)
-                                    : static_cast<const AVFrame*>(buffer.data())->pkt_duration);
+                                    : static_cast<const AVFrame*>(buffer.data())->*kFrameDuration);
 }
 
 void MeteredQueue::push(AVBuffer* buffer) {

@@ -1,6 +1,7 @@
 // Inter prediction, portable: the fractional sample interpolation and the weighted sample prediction of H.265
 // (8.5.3.3.3 and 8.5.3.3.4). These forms define the samples that the vector forms must give.
 #include <algorithm>
+#include <cstddef>
 #include <cstring>
 
 #include "codec/hevc/dsp/inter_kernels.h"
