@@ -275,8 +275,8 @@ TrackFormat LibraryDemuxer::formatOf(AVStream& stream) const {
     const AVCodecParameters& codec = *stream.codecpar;
     const Bytes extradata =
         isVvcInMp4(stream) ? findVvcRecord(mOpeningBytes) : Bytes(codec.extradata, codec.extradata_size);
-    const auto* matrix = av_stream_get_side_data(&stream, AV_PKT_DATA_DISPLAYMATRIX, nullptr);
-    const double angle = matrix ? av_display_rotation_get(reinterpret_cast<const int32_t*>(matrix)) : 0;
+    const int32_t* matrix = displayMatrixOf(stream);
+    const double angle = matrix ? av_display_rotation_get(matrix) : 0;
     return {.codecId = toEngineCodecId(codec.codec_id),
             .extradata{extradata.begin(), extradata.end()},
             .width = codec.width,

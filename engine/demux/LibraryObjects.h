@@ -7,6 +7,7 @@
 
 extern "C" {
 #include <libavcodec/avcodec.h>
+#include <libavformat/avformat.h>
 }
 
 namespace com::zq::qxm::player {
@@ -29,6 +30,19 @@ inline constexpr auto kFrameDuration = &AVFrame::duration;
 #else
 inline constexpr auto kFrameDuration = &AVFrame::pkt_duration;
 #endif
+
+// The matrix by which a player turns the picture; null if the stream has none.
+inline const int32_t* displayMatrixOf(const AVStream& stream) {
+#if LIBAVFORMAT_VERSION_MAJOR >= 61
+    const AVCodecParameters& codec = *stream.codecpar;
+    const auto* data =
+        av_packet_side_data_get(codec.coded_side_data, codec.nb_coded_side_data, AV_PKT_DATA_DISPLAYMATRIX);
+    return data ? reinterpret_cast<const int32_t*>(data->data) : nullptr;
+#else
+    return reinterpret_cast<const int32_t*>(
+        av_stream_get_side_data(&stream, AV_PKT_DATA_DISPLAYMATRIX, nullptr));
+#endif
+}
 
 inline Bytes bytesOf(const AVPacket& packet) { return {packet.data, static_cast<size_t>(packet.size)}; }
 

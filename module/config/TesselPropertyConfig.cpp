@@ -17,7 +17,7 @@ struct Default {
 
 // The host sets, the player reads.
 constexpr Default<int32_t> kSetterInts[] = {
-    {"SarnexKeySetHWAsyncMode", 0},
+    {"SarnexKeySetHWAsyncMode", 0},  // no effect
     {"SarnexKeySetDefaultBufferingEndMs", 0},
     {"SarnexKeySetBufferingEndIgnoreVideo", 0},
     {"SarnexKeySetStartPlayAudioBufferThresholdMs", -1},
@@ -26,16 +26,16 @@ constexpr Default<int32_t> kSetterInts[] = {
     {"SarnexKeySetEnableRealAutoResolution", 0},
     {"SarnexKeySetMaxCacheSeconds", 0},
     {"SarnexKeySetOpenTextureRender", 0},
-    {"SarnexKeySetIgnoreGLActive", 0},
-    {"SarnexKeySetNTPEnable", 0},
-    {"SarnexKeySetCodecType", -1},
+    {"SarnexKeySetIgnoreGLActive", 0},  // no effect
+    {"SarnexKeySetNTPEnable", 0},       // no effect
+    {"SarnexKeySetCodecType", -1},      // no effect
     {"SarnexKeySetDefaultCodecId", -1},
     {"SarnexKeySetHardwareDecode", 0},
     {"SarnexKeySetH264HardwareDecode", 0},
     {"SarnexKeySetHevrixHardwareDecode", 0},
     {"SarnexKeySetVvrixHardwareDecode", 0},
     {"SarnexKeySetEnableMediaCodecHardwareBufferCallback", 0},
-    {"SarnexKeySetSoftwareDecodeForbidden", 0},
+    {"SarnexKeySetSoftwareDecodeForbidden", 0},  // no effect
     {"SarnexKeySetMediaCodecBlockMode", 0},
     {"SarnexKeySetMediaCodecUseCodec2", 0},
     {"SarnexKeySetMediaCodecCheckSideData", 1},
@@ -45,28 +45,28 @@ constexpr Default<int32_t> kSetterInts[] = {
     {"SarnexKeySetSlowTime", 0},
     {"SarnexKeySetSlowSpeed", 0},
     {"SarnexKeySetReportTallyxEnable", 1},
-    {"SarnexKeySetReportKernelLogEnable", 0},
+    {"SarnexKeySetReportKernelLogEnable", 0},  // no effect
     {"SarnexKeySetPreviewStatus", 0},
     {"SarnexKeySetUploadSessionSeries", 0},
     {"SarnexKeySetBackgroundStatus", 0},
     {"SarnexKeySetPreplayType", 0},
     {"SarnexKeySetPreplayShow", 0},
-    {"SarnexKeySetSpecifySceneForLOB", 0},
+    {"SarnexKeySetSpecifySceneForLOB", 0},  // no effect
     {"SarnexKeySetFastOpenDuration", -1},
-    {"SarnexKeySetViewSize", 0},
+    {"SarnexKeySetViewSize", 0},  // no effect
     {"SarnexKeySetEnableSeiUpload", 0},
     {"SarnexKeySetHurryType", 0},
     {"SarnexKeySetEnableFastOpenStream", 0},
-    {"SarnexKeySetAutoStatus", 0},
+    {"SarnexKeySetAutoStatus", 0},  // no effect
     {"SarnexKeySetFreeFlowStatus", 0},
-    {"SarnexKeySetViewAlignMode", 0},
-    {"SarnexKeySetSupportPIPMode", 0},
-    {"SarnexKeySetEnableCrossDetect", 0},
-    {"SarnexKeySetIgnoreAudioInterruption", 0},
+    {"SarnexKeySetViewAlignMode", 0},            // no effect
+    {"SarnexKeySetSupportPIPMode", 0},           // no effect
+    {"SarnexKeySetEnableCrossDetect", 0},        // no effect
+    {"SarnexKeySetIgnoreAudioInterruption", 0},  // no effect
     {"SarnexKeySetQosConstraint", -1},
     {"SarnexKeyEnableAudioRenderMetaInfoCallback", 0},
     {"SarnexKeyEnableVideoRenderMetaInfoCallback", 0},
-    {"SarnexKeyPreplayType", -1},
+    {"SarnexKeyPreplayType", -1},  // no effect
     {"SarnexKeySetAudioSoftGainEnable", 0},
     {"SarnexKeySetAudioSoftGain", 0},
     {"SarnexKeySetAudioWatermarkEnable", 0},
@@ -80,14 +80,14 @@ constexpr Default<int32_t> kSetterInts[] = {
     {"SarnexKeyEnableSetAudioProcessorAfterPlay", 1},
     {"SarnexKeySetDisableAudioStereo", 0},
     {"SarnexKeySetTimeShift", -1},
-    {"SarnexKeySetExtremeQoe", -1},
+    {"SarnexKeySetExtremeQoe", -1},  // no effect
     {"SarnexKeySetSuggestFastOpenDuration", -1},
     {"SarnexKeySetBufferingTimeoutMs", -1},
     {"SarnexKeySetDummyAudioSleep", 1},
-    {"SarnexKeySetICEffectEnable", -1},
-    {"SarnexKeySetImageLayout", -1},
-    {"SarnexKeySetEnableIgnoreGlActive", 0},
-    {"SarnexKeySetDisableResignActive", 0},
+    {"SarnexKeySetICEffectEnable", -1},       // no effect
+    {"SarnexKeySetImageLayout", -1},          // no effect
+    {"SarnexKeySetEnableIgnoreGlActive", 0},  // no effect
+    {"SarnexKeySetDisableResignActive", 0},   // no effect
     {"SarnexKeySetEnableDropFrameByUser", 0},
     {"SarnexKeySetDropFrameRate", -1},
     {"SarnexKeySetDropFrameMinFps", 0},
@@ -96,7 +96,7 @@ constexpr Default<int32_t> kSetterInts[] = {
     {"SarnexKeySetDynamicThreadPriorityValue", -1},
     {"SarnexKeyEnableTavroPauseUseStop", 1},
     {"SarnexKeySetNetworkTimeoutMS", -1},
-    {"SarnexKeySetAudioRenderEnable", 1},
+    {"SarnexKeySetAudioRenderEnable", 1},  // no effect
     {"SarnexKeySetOptimizeLivePtsRollback", 1},
 };
 constexpr Default<float> kSetterFloats[] = {
@@ -107,16 +107,16 @@ constexpr Default<float> kSetterFloats[] = {
     {"SarnexKeySetVolumeBalancePreDelayExternal", -1.0f},
 };
 constexpr Default<const char*> kSetterStrings[] = {
-    {"SarnexKeySetSRKernelBinPath", ""},
-    {"SarnexKeySetOptimumNodeInfoRequest", ""},
-    {"SarnexKeySetStrategyInfoRequest", ""},
-    {"SarnexKeySetAudioEffectConfig", ""},
-    {"SarnexKeySetEnableCrossDetect", ""},
+    {"SarnexKeySetSRKernelBinPath", ""},         // no effect
+    {"SarnexKeySetOptimumNodeInfoRequest", ""},  // no effect
+    {"SarnexKeySetStrategyInfoRequest", ""},     // no effect
+    {"SarnexKeySetAudioEffectConfig", ""},       // no effect
+    {"SarnexKeySetEnableCrossDetect", ""},       // no effect
     {"SarnexKeySetProjectKey", ""},
     {"SarnexKeySetBizSessionId", ""},
     {"SarnexKeySetPrePlayInfo", ""},
-    {"SarnexKeySetTcpBindLocalAddr", ""},
-    {"SarnexKeySetTcpBindLocalPort", ""},
+    {"SarnexKeySetTcpBindLocalAddr", ""},  // no effect
+    {"SarnexKeySetTcpBindLocalPort", ""},  // no effect
     {"SarnexKeySetEnableAudioChannelExpand", ""},
     {"SarnexKeySetStereoPlayback", ""},
     {"SarnexKeySetLowLatencyPlayback", ""},
@@ -128,14 +128,14 @@ constexpr Default<const char*> kSetterStrings[] = {
 
 // The player sets, the host reads.
 constexpr Default<int32_t> kGetterInts[] = {
-    {"SarnexKeyGetSupportMultiSR", 0},
-    {"SarnexKeyGetDefaultSRScaleType", 0},
-    {"SarnexKeyGetCurrentSRScaleType", 0},
-    {"SarnexKeyGetIsOsPlayer", 0},
+    {"SarnexKeyGetSupportMultiSR", 0},      // never changes
+    {"SarnexKeyGetDefaultSRScaleType", 0},  // never changes
+    {"SarnexKeyGetCurrentSRScaleType", 0},  // never changes
+    {"SarnexKeyGetIsOsPlayer", 0},          // never changes
     {"SarnexKeyGetVideoRendered", 0},
-    {"SarnexKeyGetVRModeEnabled", 0},
-    {"SarnexKeyGetVRHeadTrackingEnabled", 1},
-    {"SarnexKeyGetVRShouldUseDefaultScaleMode", 1},
+    {"SarnexKeyGetVRModeEnabled", 0},                // never changes
+    {"SarnexKeyGetVRHeadTrackingEnabled", 1},        // never changes
+    {"SarnexKeyGetVRShouldUseDefaultScaleMode", 1},  // never changes
     {"SarnexKeyGetEnableTextureRender", 0},
     {"SarnexKeyGetOrvaneId", 0},
     {"SarnexKeyGetVideoWidth", 0},
@@ -143,7 +143,7 @@ constexpr Default<int32_t> kGetterInts[] = {
     {"SarnexKeyGetDravikMinTimeShift", 60},
 };
 constexpr Default<const char*> kGetterStrings[] = {
-    {"SarnexKeyGetDebugState", ""},
+    {"SarnexKeyGetDebugState", ""},  // never changes
     {"SarnexKeyGetCurPlayResolution", "none"},
     {"SarnexKeyGetResolutionInStreamData", "{}"},
 };
