@@ -25,6 +25,7 @@ using test::LiveOrigin;
 struct Content {
     std::vector<int64_t> dts[2];  // by media kind
     std::optional<int64_t> firstKeyPts;
+    int formats = 0;
     int32_t result = 0;
 };
 
@@ -33,6 +34,7 @@ Content readAll(Demuxer& demuxer) {
     const PacketPtr packet = makePacket();
     for (; content.result >= 0 && content.result != Demuxer::kEnd; av_packet_unref(packet.get())) {
         content.result = demuxer.read(packet.get());
+        content.formats += content.result == Demuxer::kFormat;
         if (content.result != Demuxer::kPacket) continue;
         content.dts[packet->stream_index].push_back(packet->dts);
         const bool isKeyFrame = packet->stream_index == AVSource::kVideo && packet->flags & AV_PKT_FLAG_KEY;
@@ -44,7 +46,7 @@ Content readAll(Demuxer& demuxer) {
 Content readFlv(const std::string& bytes) {
     FlvDemuxer demuxer(std::make_unique<MemorySource>(bytes));
     const int32_t result = demuxer.open();
-    return result != 0 ? Content{{}, {}, result} : readAll(demuxer);
+    return result != 0 ? Content{{}, {}, 0, result} : readAll(demuxer);
 }
 
 Bytes toBytes(std::string_view text) { return {reinterpret_cast<const uint8_t*>(text.data()), text.size()}; }
@@ -179,6 +181,47 @@ TEST(FlvDemuxer, DamageGivesAnErrorOrASkippedPacket) {
         const Content content = readFlv(c.bytes);
         EXPECT_EQ(content.dts[AVSource::kVideo].size(), c.packets);
         EXPECT_EQ(content.result, c.result);
+    }
+}
+
+TEST(FlvDemuxer, AConfigurationWithoutContentChangesNothing) {
+    for (const char* name : {"h264_aac.flv", "hevc_aac_codec_id_12.flv", "hevc_aac_extended_header.flv",
+                             "vvc_aac_extended_header.flv"}) {
+        const FlvFile original = FlvFile::parse(test::readFile(TEST_MEDIA_DIR "/"s + name));
+        const Content expected = readFlv(original.bytes());
+        FlvTag repeated = *std::ranges::find_if(original.tags, [](const FlvTag& tag) {
+            return tag.type == FlvTag::kVideo && tag.isConfiguration();
+        });
+        constexpr size_t kHeaderBytes = 5;
+        for (const size_t recordBytes : {0, 1, 20}) {
+            SCOPED_TRACE(name + std::to_string(recordBytes));
+            FlvFile file = original;
+            repeated.body.resize(kHeaderBytes);
+            repeated.body.resize(kHeaderBytes + recordBytes, '\1');
+            file.tags.insert(file.tags.begin() + 20, repeated);
+            const Content content = readFlv(file.bytes());
+            EXPECT_EQ(content.formats, expected.formats);
+            EXPECT_EQ(content.dts[AVSource::kVideo], expected.dts[AVSource::kVideo]);
+        }
+    }
+}
+
+TEST(FlvDemuxer, TakesTheRateOfMp3FromItsFrames) {
+    const struct {
+        std::string frame;
+        int32_t sampleRate, channels;
+    } cases[] = {
+        {"\xFF\xFB\x94\0"s, 48000, 2}, {"\xFF\xFB\x98\xC0"s, 32000, 1}, {"\xFF\xFB\x90\0"s, 44100, 2},
+        {"\xFF\xF3\x84\0"s, 24000, 2}, {"\xFF\xF2\x88\0"s, 16000, 2},   {"\xFF\xE3\x48\xC0"s, 8000, 1},
+    };
+    for (const auto& c : cases) {
+        // The tag says 44100 Hz and two channels; the second frame is damaged.
+        const FlvFile file = {{{FlvTag::kAudio, 0, '\x2F' + c.frame}, {FlvTag::kAudio, 24, "\x2F damaged"}}};
+        FlvDemuxer demuxer(std::make_unique<MemorySource>(file.bytes()));
+        ASSERT_EQ(demuxer.open(), 0);
+        EXPECT_EQ(readAll(demuxer).dts[AVSource::kAudio].size(), 2u);
+        EXPECT_EQ(demuxer.format(AVSource::kAudio)->sampleRate, c.sampleRate);
+        EXPECT_EQ(demuxer.format(AVSource::kAudio)->channels, c.channels);
     }
 }
 

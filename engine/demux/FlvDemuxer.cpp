@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "engine/demux/LibraryObjects.h"
+#include "engine/demux/NalUnits.h"
 #include "runtime/engine/AVNumbers.h"
 #include "runtime/engine/AVSource.h"
 
@@ -26,11 +27,16 @@ constexpr uint32_t kExtendedHeader = 0x80;
 
 enum SoundFormat : uint32_t {
     kPcm = 0,
+    kAdpcm = 1,
     kMp3 = 2,
     kPcmLittleEndian = 3,
+    kNellymoserAt16k = 4,
+    kNellymoserAt8k = 5,
+    kNellymoser = 6,
     kALaw = 7,
     kMuLaw = 8,
     kAac = 10,
+    kSpeex = 11,
     kMp3At8k = 14,
 };
 
@@ -44,6 +50,12 @@ int32_t videoCodecOf(std::string_view fourCc) {
     return fourCc == "vvc1" ? CodecId::kVvc : CodecId::kUnknown;
 }
 
+// Whether a record holds any. Some senders repeat the configuration without its content.
+bool hasParameterSets(int32_t codecId, Bytes configuration) {
+    const std::optional<NalFraming> framing = NalFraming::parse(codecId, configuration);
+    return framing && !framing->parameterSets().empty();
+}
+
 // All that the first byte of an audio tag tells.
 TrackFormat audioFormatOf(uint32_t flags) {
     constexpr int32_t kRates[] = {5512, 11025, 22050, 44100};
@@ -55,6 +67,22 @@ TrackFormat audioFormatOf(uint32_t flags) {
         case kPcm:
         case kPcmLittleEndian:
             format.codecId = toEngineCodecId(is16Bit ? AV_CODEC_ID_PCM_S16LE : AV_CODEC_ID_PCM_U8);
+            break;
+        case kAdpcm:
+            format.codecId = toEngineCodecId(AV_CODEC_ID_ADPCM_SWF);
+            break;
+        case kNellymoserAt16k:
+        case kNellymoserAt8k:
+            format.sampleRate = flags >> 4 == kNellymoserAt16k ? 16000 : 8000;
+            format.channels = 1;
+            [[fallthrough]];
+        case kNellymoser:
+            format.codecId = toEngineCodecId(AV_CODEC_ID_NELLYMOSER);
+            break;
+        case kSpeex:
+            format.codecId = toEngineCodecId(AV_CODEC_ID_SPEEX);
+            format.sampleRate = 16000;
+            format.channels = 1;
             break;
         case kALaw:
         case kMuLaw:
@@ -71,6 +99,21 @@ TrackFormat audioFormatOf(uint32_t flags) {
             break;
     }
     return format;
+}
+
+// The tag has no name for most rates of MP3, so the frame's own header counts (ISO/IEC 11172-3, 13818-3).
+// False when there is none.
+bool readMp3Header(Bytes frame, TrackFormat* format) {
+    constexpr int32_t kRates[] = {44100, 48000, 32000};
+    constexpr uint32_t kSync = 0x7FF, kMono = 3;
+    enum Version : uint32_t { kMpeg25 = 0, kReserved = 1, kMpeg2 = 2 };
+    const uint32_t header = ByteReader(frame).u32();
+    const uint32_t version = header >> 19 & 3, layer = header >> 17 & 3, rate = header >> 10 & 3;
+    if (header >> 21 != kSync || version == kReserved || layer == 0 || rate >= std::size(kRates))
+        return false;
+    format->sampleRate = kRates[rate] / (version == kMpeg25 ? 4 : version == kMpeg2 ? 2 : 1);
+    format->channels = (header >> 6 & 3) == kMono ? 1 : 2;
+    return true;
 }
 
 // Leaves the packet what the reader hasn't read. False when that is nothing.
@@ -196,7 +239,8 @@ int32_t FlvDemuxer::parseVideo(AVPacket* packet) {
     const std::optional<TrackFormat>& format = mFormats[AVSource::kVideo];
     // The decoder reports an unknown codec; in a stream that plays it is one damaged tag.
     if (codecId == CodecId::kUnknown) return format ? kSkipped : setVideoFormat(codecId, {});
-    if (packetType == kConfiguration) return setVideoFormat(codecId, reader.rest());
+    if (packetType == kConfiguration)
+        return reader.rest().empty() ? kSkipped : setVideoFormat(codecId, reader.rest());
     const bool hasFrames = packetType == kFrames || (isExtended && packetType == kFramesWithoutOffset);
     if (!hasFrames || !format || format->codecId != codecId || !keepRest(packet, reader)) return kSkipped;
     packet->stream_index = AVSource::kVideo;
@@ -211,6 +255,10 @@ int32_t FlvDemuxer::parseAudio(AVPacket* packet) {
     if (reader.rest().empty()) return kSkipped;
 
     if (told.codecId == CodecId::kUnknown) return format ? kSkipped : setFormat(AVSource::kAudio, told);
+    const bool isMp3 = told.codecId == toEngineCodecId(AV_CODEC_ID_MP3);
+    if (isMp3 && !readMp3Header(reader.rest(), &told) && format && format->codecId == told.codecId) {
+        told = *format;  // a damaged frame changes nothing
+    }
     if (told.codecId != CodecId::kAac) {
         setFormat(AVSource::kAudio, told);  // every tag tells it
     } else if (reader.u8() == kConfiguration) {
@@ -238,7 +286,9 @@ int32_t FlvDemuxer::parseScript(Bytes tag) {
 int32_t FlvDemuxer::setVideoFormat(int32_t codecId, Bytes configuration) {
     if (configuration.size() > kMaxConfigurationSize) return kSkipped;
     const std::optional<TrackFormat>& old = mFormats[AVSource::kVideo];
-    if (old && old->codecId == codecId && std::ranges::equal(old->extradata, configuration)) return kSkipped;
+    const bool isSameCodec = old && old->codecId == codecId;
+    if (isSameCodec && std::ranges::equal(old->extradata, configuration)) return kSkipped;
+    if (isSameCodec && !hasParameterSets(codecId, configuration)) return kSkipped;
     return setFormat(AVSource::kVideo, {.codecId = codecId,
                                         .extradata{configuration.begin(), configuration.end()},
                                         .width = mAnnounced.width,
@@ -248,6 +298,7 @@ int32_t FlvDemuxer::setVideoFormat(int32_t codecId, Bytes configuration) {
 
 int32_t FlvDemuxer::setFormat(int32_t kind, TrackFormat format) {
     if (mFormats[kind] == format) return kSkipped;
+    mExpects[kind] = true;  // whatever the header says
     mFormats[kind] = std::move(format);
     return kFormat;
 }
