@@ -39,13 +39,15 @@ PLAYERS = {"orvane-play": orvane, "ffplay": ffplay, "mpv": mpv}
 class Play(contextlib.ExitStack):
     """One player on one clip. It has shown its first picture, if it ever will, when this is made."""
 
-    def __init__(self, theatre, player, clip="h264_720.flv", backup=False, settings=None):
+    def __init__(self, theatre, player, clip="h264_720.flv", backup=False, settings=None, server=None):
         super().__init__()
         height = int(clip.split("_")[1].split(".")[0])
         path = ("/live/" if clip.endswith(".flv") else "/file/") + clip
         self.origin = self.enter_context(stage.Origin("--join-after", 1000 * JOIN_SECONDS))
         if clip.endswith(".flv"):
             self.origin.tell(f"preload {clip}")
+        if server:
+            self.origin.tell(server)
         self.viewer = self.enter_context(stage.Viewer(theatre, height, numbered=not clip.startswith("h266")))
         command = player(height * 16 // 9, height, f"{self.origin.address}/main{path}",
                          backup and f"{self.origin.address}/backup{path}", settings)
@@ -113,6 +115,21 @@ def new_codecs(play):
             yield f"H.{codec} in FLV, 1080p for 10 s", result
 
 
+def tracks(play):
+    servers = {
+        "pictures are not announced": "tracks / 4 0 0",
+        "pictures begin 3 s late": "tracks / 4 0 3000",
+        "sound begins 3 s late": "tracks / 1 3000 0",
+        "joined between two key frames": "within /",
+    }
+    for name, server in servers.items():
+        with play(server=server) as p:
+            time.sleep(8)
+            shown = p.viewer.pictures[0][0] - p.origin.first_request() if p.shows else None
+            offset = statistics.median(p.viewer.sound_offsets(time.monotonic() - 4) or [0]) if p.shows else None
+            yield f"{name}: first picture, sound after picture", f"{ms(shown, 'never')}, {ms(offset)}"
+
+
 def faults(play):
     """Each is a list of commands for the origin, and of seconds to wait."""
     scripts = {
@@ -152,7 +169,7 @@ def catch_up(play):
                 f"{ms(p.worst_offset(start))}, {statistics.median(pitches):.0f} Hz"
 
 
-MEASURES = {measure.__name__: measure for measure in (start_up, steady, cost, new_codecs, faults, catch_up)}
+MEASURES = {measure.__name__: measure for measure in (start_up, steady, cost, new_codecs, tracks, faults, catch_up)}
 
 
 def main():

@@ -1,10 +1,11 @@
-// Lets any thread break another thread's blocking input.
+// Lets any thread break another thread's blocking input, at once or when a time is up.
 #pragma once
 
-#include <sys/eventfd.h>
+#include <sys/timerfd.h>
 #include <unistd.h>
 
 #include <atomic>
+#include <chrono>
 #include <mutex>
 
 namespace platform {
@@ -20,23 +21,45 @@ public:
     void set() {
         std::lock_guard lock(mMutex);
         mIsSet = true;
-        eventfd_write(mDescriptor, 1);
+        wakeAt(1);  // long ago
     }
     void reset() {
         std::lock_guard lock(mMutex);
-        eventfd_t count;
-        eventfd_read(mDescriptor, &count);
         mIsSet = false;
+        mDeadline = kNever;
+        wakeAt(kNever);
     }
+    // It counts as set from then on, unless the deadline is cancelled before.
+    void setAfter(std::chrono::nanoseconds delay) { setDeadline(now() + delay.count()); }
+    void cancelDeadline() { setDeadline(kNever); }
 
-    bool isSet() const { return mIsSet; }
+    bool isSet() const { return mIsSet || isOverdue(); }
+    bool isOverdue() const { return mDeadline != kNever && now() >= mDeadline; }
     int descriptor() const { return mDescriptor; }  // readable while set; -1 when the system had none left
 
 private:
-    const int mDescriptor = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+    static constexpr int64_t kNever = 0;
+    static constexpr int64_t kSecond = 1'000'000'000;
+
+    static int64_t now() {
+        return std::chrono::steady_clock::now().time_since_epoch() / std::chrono::nanoseconds(1);
+    }
+
+    void setDeadline(int64_t time) {
+        std::lock_guard lock(mMutex);
+        mDeadline = time;
+        if (!mIsSet) wakeAt(time);
+    }
+    void wakeAt(int64_t time) {
+        const itimerspec when = {{}, {time / kSecond, time % kSecond}};
+        timerfd_settime(mDescriptor, TFD_TIMER_ABSTIME, &when, nullptr);
+    }
+
+    const int mDescriptor = timerfd_create(CLOCK_MONOTONIC, TFD_CLOEXEC | TFD_NONBLOCK);
     // Keeps flag and descriptor alike: a wait would spin on a descriptor that is set alone.
     std::mutex mMutex;
     std::atomic<bool> mIsSet = false;
+    std::atomic<int64_t> mDeadline = kNever;  // of the steady clock, in nanoseconds
 };
 
 }  // namespace platform

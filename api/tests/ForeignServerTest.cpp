@@ -15,6 +15,7 @@ namespace {
 using nimbrel::qxplayer::eventually;
 using nimbrel::qxplayer::mediaPath;
 using testing::IsEmpty;
+namespace notice = com::zq::qxm::notice;
 
 // Asks the kernel, because FFmpeg would take a trial connection for its one client.
 bool isListening(int port) {
@@ -31,8 +32,9 @@ protected:
         player->setConfig(config);
     }
 
+    int port() const { return mPortKeeper.port(); }
     std::string address(const std::string& scheme, const std::string& path) const {
-        return scheme + "://127.0.0.1:" + std::to_string(mPortKeeper.port()) + path;
+        return scheme + "://127.0.0.1:" + std::to_string(port()) + path;
     }
 
     void start(std::vector<std::string> command) {
@@ -48,21 +50,29 @@ protected:
         return command;
     }
 
+    void runNginx(const std::string& servers) {
+        const std::string root = folder.path();
+        std::ofstream(root + "/nginx.conf")
+            << "load_module /usr/lib/nginx/modules/ngx_rtmp_module.so;"
+            << "daemon off; master_process off; pid nginx.pid; events {} " << servers;
+        start({"/usr/sbin/nginx", "-e", "stderr", "-p", root, "-c", root + "/nginx.conf"});
+    }
+
     // With TLS; it serves the folder, and passes "/origin/" on to the test origin.
     void startNginx() {
         const std::string root = folder.path();
-        std::ofstream(root + "/nginx.conf")
-            << "daemon off; master_process off; pid nginx.pid; events {} http { access_log access.log;"
-            << "client_body_temp_path t; proxy_temp_path t; fastcgi_temp_path t; uwsgi_temp_path t; "
-               "scgi_temp_path t;"
-            << "server { listen 127.0.0.1:" << mPortKeeper.port() << " ssl; root " << root << ";"
-            << "ssl_certificate " << mIdentity.certificateFile() << "; ssl_certificate_key "
-            << mIdentity.certificateFile() << ";"
-            << "location = /moved.flv { return 302 /origin/live/" << kSample << "; }"
-            << "location /origin/ { proxy_http_version 1.1; proxy_buffering off; proxy_pass "
-            << origin.url("/") << "; } } }";
+        std::ostringstream servers;
+        servers << "http { access_log access.log;"
+                << "client_body_temp_path t; proxy_temp_path t; fastcgi_temp_path t; uwsgi_temp_path t; "
+                   "scgi_temp_path t;"
+                << "server { listen 127.0.0.1:" << mPortKeeper.port() << " ssl; root " << root << ";"
+                << "ssl_certificate " << mIdentity.certificateFile() << "; ssl_certificate_key "
+                << mIdentity.certificateFile() << ";"
+                << "location = /moved.flv { return 302 /origin/live/" << kSample << "; }"
+                << "location /origin/ { proxy_http_version 1.1; proxy_buffering off; proxy_pass "
+                << origin.url("/") << "; } } }";
         setenv("SSL_CERT_FILE", mIdentity.certificateFile().c_str(), 1);
-        start({"/usr/sbin/nginx", "-e", "stderr", "-p", root, "-c", root + "/nginx.conf"});
+        runNginx(servers.str());
     }
 
     const test::TemporaryFolder folder;
@@ -86,6 +96,19 @@ TEST_F(ForeignServer, FFmpegSendsRtmpToTheEngine) {
     start(ffmpeg({"-f", "flv", "-listen", "1", address("rtmp", "/live/a")}));
     nimbrel::qxplayer::TestPlay play(address("rtmp", "/live/a"), nimbrel::qxplayer::liveOptions());
     EXPECT_TRUE(play.start().awaitMorePictures(25));
+}
+
+TEST_F(ForeignServer, NginxSendsRtmpFromWithinAGroupOfPictures) {
+    runNginx("rtmp { access_log off; server { listen 127.0.0.1:" + std::to_string(port()) +
+             "; application live { live on; } } }");
+    const std::string url = address("rtmp", "/live/a");
+    const test::ChildProcess publisher(ffmpeg({"-f", "flv", url}));
+    // It tells how the pictures are coded only with the next key frame, so it matters when one joins.
+    std::list<nimbrel::qxplayer::TestPlay> plays;
+    for (int i = 0; i < 6; ++i) {
+        plays.emplace_back(url, nimbrel::qxplayer::liveOptions()).start().await(notice::kAudioRenderStart);
+    }
+    for (const auto& play : plays) EXPECT_TRUE(play.awaitMorePictures(25));
 }
 
 TEST_F(ForeignServer, NginxRedirectsAndSendsChunksOverTls) {

@@ -7,6 +7,7 @@
 #include "engine/player/PipelineLoader.h"
 #include "engine/player/TextValues.h"
 #include "runtime/engine/AVCtlPack.h"
+#include "runtime/engine/StreamParameter.h"
 
 namespace com::zq::qxm::player {
 
@@ -98,6 +99,10 @@ InputContext AVFormater::makeInputContext(const std::string& url) {
     context.http.headers = headerLines(getStrConfigValue(option::kHttpHeaders).toStdString());
     context.http.origin = url;
     context.liveStartIndex = getIntValue(option::kLiveStartIndex, context.liveStartIndex);
+    context.onAnswered = [this] {
+        const int32_t limitMs = panelInt(option::kBufferingTimeout);
+        if (limitMs > 0) mInterrupter.setAfter(std::chrono::milliseconds(limitMs));
+    };
     return context;
 }
 
@@ -125,7 +130,7 @@ void AVFormater::readUntilStopped(Run& run) {
             mAudio.stalls.forgive();
         } else {
             const int32_t result = readPacket(run);
-            if (mInterrupter.isSet()) return;
+            if (mInterrupter.isSet()) break;
             if (!mIsPrepared) {
                 if (result < 0) return fail(result);
                 const bool isOver = result == Demuxer::kEnd || isFull();
@@ -135,6 +140,7 @@ void AVFormater::readUntilStopped(Run& run) {
             if (result < 0 || result == Demuxer::kEnd) endStreams(run, std::min(result, 0));
         }
     }
+    if (mInterrupter.isOverdue()) fail(error::kBufferingTimeout);
 }
 
 int32_t AVFormater::readPacket(Run& run) {
@@ -144,8 +150,9 @@ int32_t AVFormater::readPacket(Run& run) {
     for (FormaterTrack* track : {&mVideo, &mAudio}) {
         const std::optional<TrackFormat>& format = run.demuxer->format(track->kind);
         if (!format) continue;
-        if (mIsPrepared && !track->format) AV_LOGW(this, "track %d came too late, ignored", track->kind);
         track->announce(*format);
+        // Its packets never come, and the decoder is to report that.
+        if (track->isMissing && format->codecId == CodecId::kUnknown) takeOn(*track);
     }
     if (result != Demuxer::kPacket || packet->stream_index > kAudio || !admit(run, packet)) {
         buffer->release();
@@ -153,6 +160,7 @@ int32_t AVFormater::readPacket(Run& run) {
     }
 
     FormaterTrack& track = packet->stream_index == kVideo ? mVideo : mAudio;
+    if (track.isMissing) takeOn(track);
     buffer->setIntValue(key::kMediaType, track.kind);
     buffer->setIntValue(key::kCodecId, track.codecId);
     buffer->setIntValue(key::kSerial, run.serial);
@@ -185,7 +193,8 @@ bool AVFormater::admit(Run& run, AVPacket* packet) {
 }
 
 bool AVFormater::knowsTracks(const Demuxer& demuxer) const {
-    if (!mVideo.format && !mAudio.format) return false;
+    // Servers that announce one track only still send the configurations of both first.
+    if (mVideo.firstPacketTime == 0 && mAudio.firstPacketTime == 0) return false;
     if ((mVideo.format || !demuxer.expects(kVideo)) && (mAudio.format || !demuxer.expects(kAudio)))
         return true;
     const int64_t probeMs = panel().intField(option::kFindStreamInfoProbeDuration) / 1000;
@@ -195,14 +204,12 @@ bool AVFormater::knowsTracks(const Demuxer& demuxer) const {
 
 void AVFormater::becomePrepared(Run& run) {
     const Demuxer& demuxer = *run.demuxer;
-    mStreamInfo = {.hasVideo = mVideo.format.has_value(), .hasAudio = mAudio.format.has_value()};
-    mVideo.isDiscarded |= !mStreamInfo.hasVideo;
-    mAudio.isDiscarded |= !mStreamInfo.hasAudio;
-    if (mVideo.format) mRotation = mVideo.format->rotation;
-    if (mAudio.format) {
-        mSampleRate = mAudio.format->sampleRate;
-        mChannels = mAudio.format->channels;
+    mInterrupter.cancelDeadline();  // the base player has one of its own from here on
+    for (FormaterTrack* track : {&mVideo, &mAudio}) {
+        track->isMissing = !track->format;
+        describe(*track);
     }
+    mVideo.awaitsKeyFrame |= mVideo.isMissing;
     {
         std::lock_guard lock(mMutex);
         mMetaData = demuxer.metaData();
@@ -216,7 +223,30 @@ void AVFormater::becomePrepared(Run& run) {
     mTracksKnownTime = av_gettime_wallclock_ms();
     mIsPrepared = true;
     AV_LOGI(this, "prepared, video codec:%d, audio codec:%d", mVideo.codecId.load(), mAudio.codecId.load());
+    reportPrepared();
+}
 
+// Its packets wait in the cache until the player has made the nodes for them.
+void AVFormater::takeOn(FormaterTrack& track) {
+    AV_LOGI(this, "track %d begins, codec:%d", track.kind, track.codecId.load());
+    track.isMissing = false;
+    track.queue.push(track.format->toParameter(track.kind));
+    describe(track);
+    reportPrepared();
+}
+
+void AVFormater::describe(const FormaterTrack& track) {
+    (track.kind == kVideo ? mStreamInfo.hasVideo : mStreamInfo.hasAudio) = track.format.has_value();
+    if (!track.format) return;
+    if (track.kind == kVideo) {
+        mRotation = track.format->rotation;
+    } else {
+        mSampleRate = track.format->sampleRate;
+        mChannels = track.format->channels;
+    }
+}
+
+void AVFormater::reportPrepared() {
     if (panelInt(key::kStagedStartUp) == 0) {
         postToBasePlayer(MessageKind::kFormaterPrepared);
     } else if (const auto loader = panel().ref<PipelineLoader>(key::kPipelineLoader)) {
@@ -227,7 +257,7 @@ void AVFormater::becomePrepared(Run& run) {
 void AVFormater::endStreams(Run& run, int32_t code) {
     if (code != 0) AV_NODE_ERROR("read failed: %d", code);
     for (FormaterTrack* track : {&mVideo, &mAudio}) {
-        if (track->isDiscarded) continue;
+        if (!track->hasReader()) continue;
         track->queue.push(new AVCtlPack3(pack::kEnd, key::kEndCode, code, key::kSerial, run.serial,
                                          key::kStreamIndex, track->kind));
     }
@@ -246,7 +276,7 @@ void AVFormater::seek(Run& run, const Seek& request) {
     for (FormaterTrack* track : {&mVideo, &mAudio}) {
         track->restart();
         track->queue.dropOlderThan(run.serial);
-        if (!track->isDiscarded) track->queue.push(new AVCtlPack1(pack::kFlush, key::kSerial, run.serial));
+        if (track->hasReader()) track->queue.push(new AVCtlPack1(pack::kFlush, key::kSerial, run.serial));
     }
     post(MessageKind::kBufferSeekComplete);
     // Some containers can't seek to their very end.
@@ -254,7 +284,10 @@ void AVFormater::seek(Run& run, const Seek& request) {
 }
 
 void AVFormater::fail(int32_t code) {
-    if (mInterrupter.isSet()) return;
+    if (mInterrupter.isOverdue())
+        code = error::kBufferingTimeout;
+    else if (mInterrupter.isSet())
+        return;
     AV_NODE_ERROR("open input failed: %d", code);
     post(MessageKind::kError, code, failure::kStop);
 }
@@ -314,7 +347,8 @@ bool AVFormater::isFull() const {
 
 bool AVFormater::hasTrack(int32_t kind) const {
     if (configInt(kind == kVideo ? option::kForceCloseVideo : option::kForceCloseAudio) != 0) return false;
-    return mIsPrepared && (kind == kVideo ? mStreamInfo.hasVideo : kind == kAudio && mStreamInfo.hasAudio);
+    if (!mIsPrepared || kind > kAudio) return false;
+    return (kind == kVideo ? mStreamInfo.hasVideo : mStreamInfo.hasAudio).load();
 }
 
 int64_t AVFormater::cachedMs() const {

@@ -13,8 +13,9 @@
 
 namespace com::zq::qxm::player {
 
-// It never reconnects: a failure before it is prepared goes to the player, a later one travels behind the
-// cached packets in each track's end pack. Its state is kEnded from then on, until a seek.
+// It is prepared when media has come and the announced tracks are known, and reports so again whenever
+// another track begins. It never reconnects: a failure before it is prepared goes to the player, a later one
+// travels behind the cached packets in each track's end pack. Its state is kEnded from then on, until a seek.
 class AVFormater final : public AVNode {
 public:
     explicit AVFormater(const NodeContext& context);
@@ -59,6 +60,9 @@ private:
     bool admit(Run& run, AVPacket* packet);
     bool knowsTracks(const Demuxer& demuxer) const;
     void becomePrepared(Run& run);
+    void takeOn(FormaterTrack& track);
+    void describe(const FormaterTrack& track);
+    void reportPrepared();
     void endStreams(Run& run, int32_t code);
     void seek(Run& run, const Seek& request);
     void fail(int32_t code);
@@ -73,11 +77,13 @@ private:
     FormaterTrack& trackOf(uint32_t key) { return keyStream(key) == kAudio ? mAudio : mVideo; }
 
     const Strong<BufferRecycler<FFPktBuffer>> mPackets = makeStrong<BufferRecycler<FFPktBuffer>>();
-    platform::Interrupter mInterrupter;  // set from the first sign of a stop until the next start
+    // Set from the first sign of a stop until the next start, and by itself when a server that has answered
+    // brings nothing to play.
+    platform::Interrupter mInterrupter;
     NetworkReporter mReporter;
     FormaterTrack mVideo{kVideo}, mAudio{kAudio};
 
-    StreamInfo mStreamInfo;  // written before mIsPrepared is set
+    StreamInfo mStreamInfo;
     std::atomic<bool> mIsPrepared = false, mIsSeekable = false;
     std::atomic<bool> mIsRadioMode = false;
     std::atomic<bool> mAwaitsRoom = false;

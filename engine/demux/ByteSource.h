@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <span>
 #include <string>
@@ -25,7 +26,8 @@ struct InputContext {
     platform::HttpSettings http;
     const platform::Interrupter& interrupter;
     platform::HttpObserver& observer;
-    int32_t liveStartIndex = -3;  // the segment of a live playlist to begin with
+    int32_t liveStartIndex = -3;            // the segment of a live playlist to begin with
+    std::function<void()> onAnswered = {};  // before the first byte of the media is awaited
 
     AVIOInterruptCB libraryInterrupt() const;  // the interrupter, as the media library asks it
 };

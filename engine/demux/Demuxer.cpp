@@ -11,6 +11,7 @@ namespace com::zq::qxm::player {
 int32_t Demuxer::open(const std::string& url, const InputContext& context, std::unique_ptr<Demuxer>* out) {
     std::unique_ptr<ByteSource> source;
     if (const int32_t result = ByteSource::open(url, context, &source)) return result;
+    if (context.onAnswered) context.onAnswered();
     uint8_t signature[3] = {};
     if (const int64_t count = source->peek(signature); count < 0) return static_cast<int32_t>(count);
 

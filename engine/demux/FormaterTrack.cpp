@@ -30,7 +30,7 @@ FormaterTrack::FormaterTrack(int32_t mediaKind) : kind(mediaKind), stalls(stalls
 void FormaterTrack::reset() {
     queue.clear();
     format.reset();
-    isDiscarded = false;
+    isDiscarded = isMissing = false;
     codecId = CodecId::kUnknown;
     firstPacketTime = firstPosition = firstPts = newestPts = previousGopBitrate = meanBitrate = 0;
     mTotalBytes = mTotalMs = 0;
@@ -48,7 +48,7 @@ void FormaterTrack::announce(const TrackFormat& next) {
     if (format == next) return;
     format = next;
     codecId = next.codecId;
-    if (!isDiscarded) queue.push(next.toParameter(kind));
+    if (hasReader()) queue.push(next.toParameter(kind));
 }
 
 void FormaterTrack::measure(AVPacket* packet) {

@@ -20,6 +20,7 @@ struct FormaterTrack {
 
     // Queues a parameter unless the reader has this format already.
     void announce(const TrackFormat& next);
+    bool hasReader() const { return !isDiscarded && !isMissing; }
     // Gives the packet its duration and counts it.
     void measure(AVPacket* packet);
 
@@ -28,7 +29,8 @@ struct FormaterTrack {
     StageStalls stalls;
 
     std::optional<TrackFormat> format;
-    bool isDiscarded = false;  // nobody reads it
+    bool isDiscarded = false;  // by the host's wish
+    bool isMissing = false;    // the other track plays, and this one has yet to begin
     bool awaitsKeyFrame = false;
     std::optional<int64_t> lastDts;
 

@@ -1,11 +1,14 @@
 // The tracks that a formater plays: what it answers as key::kStreamInfo once it is prepared.
 #pragma once
 
+#include <atomic>
+
 namespace com::zq::qxm::player {
 
+// A track that begins later is added then.
 struct StreamInfo {
-    bool hasVideo = false;
-    bool hasAudio = false;
+    std::atomic<bool> hasVideo = false;
+    std::atomic<bool> hasAudio = false;
 };
 
 }  // namespace com::zq::qxm::player

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <list>
 #include <set>
 
 #include "engine/front/TestPlay.h"
@@ -130,6 +131,7 @@ TEST_P(EverySample, PlaysToItsEndFromDiskAndOverHttp) {
         EXPECT_THAT(record.codes(notice::kError), IsEmpty());
         EXPECT_EQ(record.count(notice::kAudioRenderStart), 1u);
         EXPECT_EQ(record.count(notice::kVideoRenderStart), sample.pictures > 0);
+        EXPECT_EQ(record.count(notice::kDeviceOpened), 1u + (sample.pictures > 0));
         EXPECT_EQ(record.count(notice::kVideoSizeChanged), sample.sizes);
         EXPECT_EQ(record.pictures.size(), sample.pictures);
         EXPECT_EQ(std::ranges::is_sorted(record.pictures, {}, &TestPlay::Picture::ptsMs), sample.timeRises);
@@ -151,6 +153,10 @@ const Sample kSamples[] = {
     {"hls_fmp4/index.m3u8", 250},
     {"hls_ts/index.m3u8", 250},
     {"resolution_change.flv", 275, 2},
+    {"sound_adpcm.flv", 0, 0},
+    {"sound_mp3_24_khz.flv", 0, 0},
+    {"sound_nellymoser.flv", 0, 0},
+    {"sound_speex.flv", 0, 0},
     {"timestamps_jump_back.flv", 200, 1, false},
     {"vvc_aac.mp4", 250},
     {"vvc_aac.ts", 250},
@@ -219,17 +225,65 @@ TEST(Playback, AnAppendedWindowShowsThePicturesToo) {
     QxWindowFactory::destroy(owner.window());
 }
 
+// Of all pictures after the first ones.
+void expectPicturesInStep(Observed& observed, size_t after = 0) {
+    // The sound is reported when it is queued for the device, a little ahead of the ear.
+    std::vector<int64_t> leadsMs = observed.read(&Observed::videoLeadsMs);
+    ASSERT_GT(leadsMs.size(), after + 10);
+    leadsMs.erase(leadsMs.begin(), leadsMs.begin() + static_cast<int64_t>(after));
+    std::ranges::sort(leadsMs);
+    EXPECT_THAT(leadsMs[leadsMs.size() / 2], testing::AllOf(testing::Gt(-700), testing::Lt(40)));
+}
+
 TEST(Playback, PicturesKeepStepWithTheSound) {
     Observed observed;
     TestPlay play(mediaPath("h264_aac.flv"), liveOptions());
     ObservingTrait::install(play, kLiveTrait, observed);
     ASSERT_TRUE(play.start().awaitMorePictures(50));
+    expectPicturesInStep(observed);
+}
 
-    // The sound is reported when it is queued for the device, a little ahead of the ear.
-    std::vector<int64_t> leadsMs = observed.read(&Observed::videoLeadsMs);
-    ASSERT_GT(leadsMs.size(), 10u);
-    std::ranges::sort(leadsMs);
-    EXPECT_THAT(leadsMs[leadsMs.size() / 2], testing::AllOf(testing::Gt(-700), testing::Lt(40)));
+TEST(Playback, ATrackJoinsWheneverItBegins) {
+    constexpr int kPicturesOnly = 1, kSoundOnly = 4;
+    const struct {
+        const char* name;
+        const char* sample;
+        test::LiveOrigin::Habits habits;
+    } cases[] = {
+        {"pictures that are not announced", "h264_aac.flv", {.headerFlags = kSoundOnly}},
+        {"sound that is not announced", "h264_aac.flv", {.headerFlags = kPicturesOnly}},
+        {"late pictures", "h264_aac.flv", {.picturesAfterMs = 3000}},
+        {"late pictures, not announced", "vvc_aac_extended_header.flv", {kSoundOnly, 0, 2000}},
+        {"late sound", "hevc_aac_codec_id_12.flv", {.soundAfterMs = 3000}},
+        {"late sound, not announced", "h264_aac.flv", {kPicturesOnly, 2000}},
+        {"joined between two key frames", "h264_aac.flv", {.beginsAnywhere = true}},
+    };
+    test::LiveOrigin origin({.joinAfterMs = 500});
+    struct Play {
+        Observed observed;
+        std::unique_ptr<TestPlay> play;
+    };
+    std::list<Play> plays;
+    for (const auto& c : cases) {
+        const std::string path = '/' + std::to_string(plays.size()) + "/live/";
+        origin.setHabits(path, c.habits);
+        Play& play = plays.emplace_back();
+        play.play = std::make_unique<TestPlay>(origin.url(path + c.sample), liveOptions());
+        ObservingTrait::install(*play.play, kLiveTrait, play.observed);
+        play.play->start();
+    }
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        Play& play = plays.front();
+        ASSERT_TRUE(play.play->await(notice::kAudioRenderStart) &&
+                    play.play->await(notice::kVideoRenderStart));
+        const size_t before = play.observed.read(&Observed::videoLeadsMs).size();
+        ASSERT_TRUE(play.play->awaitMorePictures(75));
+        expectPicturesInStep(play.observed, before + 25);
+        EXPECT_EQ(play.play->record().count(notice::kVideoSizeChanged), 1u);
+        EXPECT_EQ(origin.requests().size(), std::size(cases)) << "each on its first connection";
+        plays.pop_front();
+    }
 }
 
 TEST(Playback, VolumeScalesTheSamples) {

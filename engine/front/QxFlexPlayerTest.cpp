@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <list>
 #include <thread>
 
 #include "engine/front/TestPlay.h"
@@ -182,6 +183,36 @@ TEST(Facade, BuffersWhileTheServerIsSilentAndGivesUpAtTheLimit) {
     origin.silenceClients();
     ASSERT_TRUE(impatient.await(kPlayerStopped));
     EXPECT_THAT(impatient.record().codes(kError), ElementsAre(error::kBufferingTimeout));
+}
+
+TEST(Facade, GivesUpOnAServerThatAnswersAndBringsNothingToPlay) {
+    const test::FlvFile file = test::FlvFile::parse(shortFile());
+    std::string configuration;
+    for (const test::FlvTag& tag : file.tags)
+        if (tag.isConfiguration()) configuration += tag.bytes();
+    const std::string bigTag = test::FlvTag{.body = std::string(100000, 'x')}.bytes();
+    const struct {
+        const char* name;
+        std::string begin, repeated;
+    } cases[] = {
+        {"not even a whole header", "FLV", "\1"},
+        {"script tags", file.header(), test::FlvTag{}.bytes()},
+        {"configurations", file.header(), configuration},
+        {"a byte now and then", file.header() + configuration + bigTag.substr(0, 100), "x"},
+    };
+    test::LiveOrigin origin;
+    std::list<TestPlay> plays;
+    for (const auto& c : cases) {
+        const std::string path = '/' + std::to_string(plays.size());
+        origin.setAnswer(path, {.raw = "HTTP/1.1 200 OK\r\n\r\n" + c.begin, .repeated = c.repeated});
+        plays.emplace_back(origin.url(path), liveOptions({{option::kBufferingTimeout, 2000}})).start();
+    }
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        ASSERT_TRUE(plays.front().await(kPlayerStopped));
+        EXPECT_THAT(plays.front().record().codes(kError), ElementsAre(error::kBufferingTimeout));
+        plays.pop_front();
+    }
 }
 
 TEST(Facade, TellsOfTheEndInTheOrderAskedForAndLoops) {

@@ -62,7 +62,7 @@ int32_t AVBasePlayer::start() {
         return 0;
     }
     beginRun();
-    mPaused = mBuffering = mPreRenderOnly = false;
+    mPaused = mBuffering = mPreRenderOnly = mHasNewTrack = false;
     mSeekPosition = 0;
     mClock->reset();
     mClock->resume();
@@ -164,7 +164,10 @@ void AVBasePlayer::handleMessage(AVBuffer& message) {
         case MessageKind::kCodecPrepared:
         case MessageKind::kOutPrepared:
         case MessageKind::kOutletPrepared:
-            mBuild.onPrepared(message.getIntValue(key::kMessageFrom, -1));
+            for (const auto& node : mBuild.onPrepared(message.getIntValue(key::kMessageFrom, -1))) {
+                haltWithOthers(*node);
+                mHasNewTrack = true;
+            }
             break;
         case MessageKind::kSubInfo:
             mPlayer.settingSubtitle();
@@ -224,10 +227,15 @@ void AVBasePlayer::restartEndedOutputs() {
         module->stop();
         lane(module->getMediaKind()).resendParameter();
         module->start();
-        std::lock_guard lock(mHaltMutex);
-        AVCtlPack0 pause(pack::kPause);
-        if (mPaused || mBuffering) module->write(&pause);
+        haltWithOthers(*module);
     }
+}
+
+// An output that starts while the others stand.
+void AVBasePlayer::haltWithOthers(AVSource& node) {
+    std::lock_guard lock(mHaltMutex);
+    AVCtlPack0 pause(pack::kPause);
+    if (mPaused || mBuffering) node.write(&pause);
 }
 
 int32_t AVBasePlayer::read(AVBuffer** out, uint32_t key) {

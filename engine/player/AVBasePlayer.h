@@ -62,6 +62,7 @@ private:
     void resume();
     void seek(AVBuffer& pack);
     void restartEndedOutputs();
+    void haltWithOthers(AVSource& node);
     // The outlets and the clock stand while the host has paused or the node buffers.
     void setBuffering(bool buffering);
     void writeToOutputs(int32_t code, bool subtitlesToo);
@@ -77,6 +78,7 @@ private:
     Pad mInputerPad, mSubtitlePad, mAudioOutletPad;
 
     std::atomic<bool> mPreRenderOnly{false};
+    std::atomic<bool> mHasNewTrack{false};  // its nodes run, and the thread has yet to read from them
     std::atomic<int32_t> mSeekPosition{0};  // the position until the clock is set
 
     std::mutex mHaltMutex;  // orders the changes of the two flags with the packs that they cause

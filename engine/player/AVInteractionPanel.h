@@ -48,7 +48,6 @@ struct PipelineLayers {
     std::string text = "AVFormater;VDecoder,ADecoder;AVBasePlayer;AGraph;VOutlet,AOutlet";
     std::vector<std::vector<int32_t>> layers;  // node ids
     std::vector<int32_t> layerTypes;           // AVSource::NodeClass, or -1
-    std::vector<int32_t> createdCounts;        // one for each layer that the build has passed
 };
 
 class AVInteractionPanel final : public plinthkit::BaseRef, public AVValue {

@@ -18,6 +18,7 @@ namespace {
 using Milliseconds = std::chrono::duration<double, std::milli>;
 
 constexpr Milliseconds kLookForCloseEvery{20};
+constexpr std::chrono::milliseconds kRepeatEvery{500};
 constexpr int64_t kShortestSoundMs = 10;  // packets that lie closer would overlap
 
 // The part of the path after the word, if it has the word.
@@ -25,6 +26,15 @@ std::optional<std::string> nameAfter(const std::string& path, std::string_view w
     const size_t at = path.find(word);
     if (at == path.npos || path.find("..") != path.npos) return {};
     return path.substr(at + word.size());
+}
+
+// The value of the longest of the beginnings that the path has.
+template <class Value>
+std::optional<Value> valueFor(const std::string& path, const std::map<std::string, Value>& values) {
+    std::optional<Value> found;
+    for (const auto& [begin, value] : values)
+        if (path.starts_with(begin)) found = value;
+    return found;
 }
 
 std::string statusLines(int status) {
@@ -80,16 +90,32 @@ struct LiveOrigin::Stream {
         return timeMs / periodMs * file.tags.size() + index;
     }
 
-    // The header and the configuration for a client that begins there.
-    std::string openingFor(size_t index, int64_t shiftMs) const {
-        std::map<uint8_t, FlvTag, std::greater<>> latest;
-        for (size_t i = 0; i < index % file.tags.size(); ++i)
-            if (file.tags[i].isConfiguration()) latest[file.tags[i].type] = file.tags[i];
-        std::string bytes = file.header();
-        for (auto& [type, tag] : latest) {
+    size_t firstFrom(int64_t timeMs) const {
+        size_t index = timeMs / periodMs * file.tags.size();
+        while (tagAt(index).timeMs < timeMs) ++index;
+        return index;
+    }
+
+    // What a client that begins there needs to know of a kind of tags.
+    std::string configurationFor(uint8_t type, size_t index, int64_t shiftMs) const {
+        std::string bytes;
+        for (size_t i = 0; i <= index % file.tags.size(); ++i) {
+            FlvTag tag = file.tags[i];
+            if (tag.type != type || !tag.isConfiguration()) continue;
             tag.timeMs = tagAt(index).timeMs + shiftMs;
-            bytes += tag.bytes();
+            bytes = tag.bytes();
         }
+        return bytes;
+    }
+
+    std::string openingFor(size_t index, int64_t shiftMs, const Habits& habits) const {
+        std::string bytes = file.header();
+        constexpr size_t kFlags = 4;
+        if (habits.headerFlags >= 0) bytes[kFlags] = static_cast<char>(habits.headerFlags);
+        bytes += configurationFor(FlvTag::kScript, index, shiftMs);
+        if (habits.picturesAfterMs == 0 && !habits.beginsAnywhere)
+            bytes += configurationFor(FlvTag::kVideo, index, shiftMs);
+        if (habits.soundAfterMs == 0) bytes += configurationFor(FlvTag::kAudio, index, shiftMs);
         return bytes;
     }
 
@@ -155,9 +181,15 @@ void LiveOrigin::setAnswer(const std::string& pathBegin, Answer answer) {
     mAnswers[pathBegin] = std::move(answer);
 }
 
+void LiveOrigin::setHabits(const std::string& pathBegin, Habits habits) {
+    std::lock_guard lock(mMutex);
+    mHabits[pathBegin] = habits;
+}
+
 void LiveOrigin::clearAnswers() {
     std::lock_guard lock(mMutex);
     mAnswers.clear();
+    mHabits.clear();
 }
 
 void LiveOrigin::setRefusing(bool refuses) {
@@ -269,12 +301,13 @@ std::optional<LiveOrigin::Request> LiveOrigin::readRequest(Client& client) {
 void LiveOrigin::respond(Client& client, const Request& request) {
     const std::string path = request.target.substr(0, request.target.find('?'));
     std::optional<Answer> answer;
+    Habits habits;
     Stream* stream = nullptr;
     std::string file;
     {
         std::lock_guard lock(mMutex);
-        for (const auto& [begin, candidate] : mAnswers)
-            if (path.starts_with(begin)) answer = candidate;
+        answer = valueFor(path, mAnswers);
+        habits = valueFor(path, mHabits).value_or(Habits());
         if (const auto name = nameAfter(path, "/live/"); name && !answer) stream = stream_l(*name);
         if (const auto name = nameAfter(path, "/file/")) file = content_l(*name);
         if (stream && !stream->start) stream->start = Clock::now();
@@ -283,7 +316,7 @@ void LiveOrigin::respond(Client& client, const Request& request) {
         mChanged.notify_all();
     }
     if (answer) return sendAnswer(client, *answer);
-    if (stream) return sendLive(client, *stream);
+    if (stream) return sendLive(client, *stream, habits);
     if (!file.empty()) return sendFile(client, request, file);
     sendAnswer(client, {.status = 404});
 }
@@ -312,6 +345,10 @@ void LiveOrigin::sendAnswer(Client& client, const Answer& answer) {
     const std::string location = answer.location.empty() ? "" : "Location: " + answer.location + "\r\n";
     client.connection.send(answer.status ? statusLines(answer.status) + location + "Content-Length: 0\r\n\r\n"
                                          : answer.raw);
+    while (!answer.repeated.empty() && client.connection.send(answer.repeated)) {
+        std::unique_lock lock(mMutex);
+        if (mChanged.wait_for(lock, kRepeatEvery, [this] { return mIsStopping; })) return;
+    }
     for (std::string ignored; answer.staysOpen && client.connection.receive(&ignored);) ignored.clear();
 }
 
@@ -330,21 +367,34 @@ void LiveOrigin::sendFile(Client& client, const Request& request, std::string_vi
     if (client.connection.send(head)) client.connection.send(content);
 }
 
-void LiveOrigin::sendLive(Client& client, const Stream& stream) {
+void LiveOrigin::sendLive(Client& client, const Stream& stream, const Habits& habits) {
     std::unique_lock lock(mMutex);
-    size_t index = stream.lastEntryUpTo(static_cast<int64_t>(std::max(servedMs_l(stream), 0.0)));
+    const auto servedMs = static_cast<int64_t>(std::max(servedMs_l(stream), 0.0));
+    size_t index = habits.beginsAnywhere ? stream.firstFrom(servedMs) : stream.lastEntryUpTo(servedMs);
     lock.unlock();
 
     const std::string head =
         statusLines(200) + "Content-Type: video/x-flv\r\nTransfer-Encoding: chunked\r\n\r\n";
-    if (!client.connection.send(head) || !sendChunk(client, stream.openingFor(index, mShiftMs))) return;
+    if (!client.connection.send(head) || !sendChunk(client, stream.openingFor(index, mShiftMs, habits)))
+        return;
+    const int64_t firstMs = stream.tagAt(index).timeMs;
+    bool hasBegun[] = {false, false};  // sound, pictures
     for (FlvTag tag = stream.tagAt(index); awaitTime(client, stream, tag.timeMs);
          tag = stream.tagAt(++index)) {
         lock.lock();
         const std::string garbage(std::exchange(client.owesGarbage, false) ? 333 : 0, '\x5A');
         lock.unlock();
+        const bool isVideo = tag.type == FlvTag::kVideo;
+        const int64_t lateMs = isVideo ? habits.picturesAfterMs : habits.soundAfterMs;
+        std::string configuration;
+        if (tag.type != FlvTag::kScript && !hasBegun[isVideo]) {
+            hasBegun[isVideo] = tag.timeMs - firstMs >= lateMs && (!isVideo || tag.isKeyFrame());
+            if (!hasBegun[isVideo] && lateMs > 0) continue;
+            if (hasBegun[isVideo] && (lateMs > 0 || (isVideo && habits.beginsAnywhere)))
+                configuration = stream.configurationFor(tag.type, index, mShiftMs);
+        }
         tag.timeMs += mShiftMs;
-        if (!sendChunk(client, garbage + tag.bytes())) return;
+        if (!sendChunk(client, garbage + configuration + tag.bytes())) return;
     }
     sendChunk(client, "");
 }

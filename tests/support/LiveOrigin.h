@@ -49,8 +49,17 @@ public:
     struct Answer {
         int status = 0;
         std::string location = {};
-        std::string raw = {};    // without a status: sent as it is, headers and all
-        bool staysOpen = false;  // afterwards, in silence
+        std::string raw = {};       // without a status: sent as it is, headers and all
+        bool staysOpen = false;     // afterwards, in silence
+        std::string repeated = {};  // instead of the silence: every half second
+    };
+
+    // What a stream's server does otherwise than a good one. Times count from the client's first tag.
+    struct Habits {
+        int headerFlags = -1;      // announced whatever the stream has: 1 pictures, 4 sound; -1: the truth
+        int64_t soundAfterMs = 0;  // the track begins that late, with its configuration
+        int64_t picturesAfterMs = 0;
+        bool beginsAnywhere = false;  // not at a key frame; the configuration comes with the next one
     };
 
     explicit LiveOrigin(OriginOptions options = {});
@@ -65,8 +74,9 @@ public:
 
     // For new requests whose path begins so; the longest beginning counts.
     void setAnswer(const std::string& pathBegin, Answer answer);
-    void clearAnswers();
-    void setRefusing(bool refuses);  // new connections
+    void setHabits(const std::string& pathBegin, Habits habits);  // likewise, of live streams
+    void clearAnswers();                                          // and the habits
+    void setRefusing(bool refuses);                               // new connections
 
     // For the live clients that are there now.
     void dropClients();     // cuts the connection: the client sees an error
@@ -102,7 +112,7 @@ private:
     void respond(Client& client, const Request& request);
     void sendAnswer(Client& client, const Answer& answer);
     void sendFile(Client& client, const Request& request, std::string_view content);
-    void sendLive(Client& client, const Stream& stream);
+    void sendLive(Client& client, const Stream& stream, const Habits& habits);
     bool sendChunk(Client& client, const std::string& bytes);
     bool awaitTime(Client& client, const Stream& stream, int64_t timeMs);
 
@@ -127,6 +137,7 @@ private:
     std::map<std::string, std::string> mFiles;
     std::map<std::string, std::unique_ptr<Stream>> mStreams;
     std::map<std::string, Answer> mAnswers;
+    std::map<std::string, Habits> mHabits;
     std::vector<Request> mRequests;
     std::list<Client> mClients;
 

@@ -16,7 +16,11 @@ Prints its address, then serves ADDRESS/live/NAME.flv in a loop and ADDRESS/file
 It obeys these lines on its standard input, and answers each with a line:
   drop | end | silence | garbage    for the clients that are there
   refuse | accept                   new connections
-  status PATH CODE | heal           what requests below a path get
+  status PATH CODE                  what requests below a path get
+  tracks PATH FLAGS SOUND PICTURES  new live clients there: FLV's header flags (-1: the truth), and how many ms
+                                    after the first tag each track begins
+  within PATH                       new live clients there begin between two key frames
+  heal                              ends these three
   pace P                            0 stalls, 0.5 falls behind, 1 sends what was kept back
   shift MS                          moves the time stamps
   preload NAME                      reads a stream's file ahead of its first client
@@ -28,7 +32,8 @@ std::string obey(test::LiveOrigin& origin, const std::string& line) {
     std::string command, path;
     double number = 0;
     words >> command;
-    if (command == "status" || command == "preload") words >> path;
+    if (command == "status" || command == "preload" || command == "tracks" || command == "within")
+        words >> path;
     words >> number;
 
     std::string answer = "ok";
@@ -41,6 +46,13 @@ std::string obey(test::LiveOrigin& origin, const std::string& line) {
         {"accept", [&] { origin.setRefusing(false); }},
         {"status", [&] { origin.setAnswer(path, {.status = static_cast<int>(number)}); }},
         {"preload", [&] { origin.preload(path); }},
+        {"tracks",
+         [&] {
+             test::LiveOrigin::Habits habits{.headerFlags = static_cast<int>(number)};
+             words >> habits.soundAfterMs >> habits.picturesAfterMs;
+             origin.setHabits(path, habits);
+         }},
+        {"within", [&] { origin.setHabits(path, {.beginsAnywhere = true}); }},
         {"heal", [&] { origin.clearAnswers(); }},
         {"pace", [&] { origin.setPace(number); }},
         {"shift", [&] { origin.shiftTimestamps(static_cast<int64_t>(number)); }},

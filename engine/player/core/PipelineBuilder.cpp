@@ -88,7 +88,6 @@ void PipelineBuilder::parseConfigLayers(PipelineLayers& pipeline) {
     AV_LOGI(&pipeline, "build ppl: custom pipeline config: \"%s\"", pipeline.text.c_str());
     pipeline.layers.clear();
     pipeline.layerTypes.clear();
-    pipeline.createdCounts.clear();
     for (const std::string& layer : split(pipeline.text, ';')) {
         pipeline.layerTypes.push_back(valueOf(layer, kLayerNames, -1));
         std::vector<int32_t>& ids = pipeline.layers.emplace_back();
@@ -142,6 +141,10 @@ int32_t PipelineBuilder::createPipelineLayer(int32_t layerIndex) {
     AV_LOGI(&mPlayer, "build ppl: start to create ppl layer idx: %d, nodes: %zu", layerIndex, ids.size());
     int32_t count = 0;
     for (const int32_t id : ids) {
+        if (mNodes.has(outletOf(streamOf(id)))) {  // complete, and perhaps without a graph by choice
+            ++count;
+            continue;
+        }
         AV_LOGI(&mPlayer, "build ppl: start to create module: %d", id);
         const Check check = checkBeforeCreateModule(id);
         if (check == Check::kFail) return -1;
@@ -152,7 +155,6 @@ int32_t PipelineBuilder::createPipelineLayer(int32_t layerIndex) {
             AV_LOGI(&mPlayer, "build ppl: nullptr returned when create %d", id);
         }
     }
-    pipeline.createdCounts.push_back(count);
     AV_LOGI(&mPlayer, "build ppl: create layer idx: %d finished, successed: %d", layerIndex, count);
     return 0;
 }
@@ -187,6 +189,7 @@ bool PipelineBuilder::hasTrack(int32_t stream) const {
 
 PipelineBuilder::Check PipelineBuilder::checkDecoder(int32_t stream) {
     const bool isVideo = stream == AVSource::kVideo;
+    if (mNodes.has(decoderOf(stream))) return Check::kExists;
     if (!hasTrack(stream)) {
         AV_LOGI(&mPlayer, "build ppl: stream not exist, skip to create %s",
                 isVideo ? "VDecoder" : "ADecoder");

@@ -191,11 +191,11 @@ bool QxPlayer::isPlayEnd() {
     const int32_t radioMode = mPanel->intField(key::kRadioModeWanted);
     AV_LOGI(this, "v:%d,a:%d,radiomode:%d", video, audio, radioMode);
     mPanel->setIntField(option::kStartPosition, 0);
-    if (mNodes.has(node::kVideoOutlet)) {
+    if (video != kStopped) {
         if (video != AVNode::kEnded && !radioMode) return false;
         if (mPanel->intField(key::kEndWithVideo)) return true;
     }
-    return !mNodes.has(node::kAudioOutlet) || audio == AVNode::kEnded;
+    return audio == kStopped || audio == AVNode::kEnded;
 }
 
 // On the loop, except for MessageKind::kNotify, which comes on the thread that posts it.

@@ -18,6 +18,9 @@ constexpr int64_t kCachePollMs = 20;  // the formater's cache grows without a ca
 constexpr int64_t kSoundGapMs = 200;
 constexpr int64_t kSoundLeadMs = 50;  // sound takes at least that long to be heard
 constexpr int64_t kLaneLeadMs = 300;
+constexpr int64_t kLatePictureMs = 40;
+constexpr int64_t kPicturesInHandMs = 100;
+constexpr int64_t kLongestSoundHoldMs = 400;
 constexpr int64_t kSoundDrivesForMs = 500;
 
 bool entersBufferingDirectly(AVNode& node) {
@@ -53,14 +56,17 @@ void PlaybackLoop::run() {
         mNowMs = av_gettime_ms();
         mSleepMs = kIdleSleepMs;
         dataFlowPreCheck();
+        if (mNode.mHasNewTrack.exchange(false)) connectNewTrack();
         pump(mVideo);
         pump(mAudio);
 
         if (mPlayInfo.preRender) checkPreRender();
         if (mPlayInfo.skip) checkSkipEnd();
+        if (mPlayInfo.soundHeldSinceMs) checkSoundHeld();
         if (mBuffering.isBuffering()) {
             checkBufferingEnd();
-        } else if (!mPlayInfo.preRender && !mPlayInfo.skip && !mNode.isPaused()) {
+        } else if (!mPlayInfo.preRender && !mPlayInfo.skip && !mPlayInfo.soundHeldSinceMs &&
+                   !mNode.isPaused()) {
             checkCatchUp();
             checkBufferingNeeded();
             reportPosition();
@@ -70,9 +76,8 @@ void PlaybackLoop::run() {
 }
 
 bool PlaybackLoop::setupBeforePlaying() {
-    mVideo.connect(mNode.mVideoInputPad);
-    mAudio.connect(mNode.mAudioInputPad);
-    if (!mVideo.isActive() && !mAudio.isActive()) {
+    const bool hasVideo = connect(mVideo), hasAudio = connect(mAudio);
+    if (!hasVideo && !hasAudio) {
         AV_ERROR_OF(&mNode, "no audio and no video inSources");
         mNode.post(MessageKind::kError, error::kStartFailed, failure::kStop);
         return false;
@@ -81,14 +86,37 @@ bool PlaybackLoop::setupBeforePlaying() {
         mNode.panel().setIntValue(key::kAudioOnly, 1);
     }
     mNowMs = mStartMs = av_gettime_ms();
-    beginPreRender();
+    // The server has had some of its time already.
+    AVValue& formater = *mNode.mInputerPad;
+    beginPreRender(std::max<int64_t>(
+        formater.getInt64Value(key::kTracksKnownTime, 0) - formater.getInt64Value(key::kInputOpenedTime, 0),
+        0));
     if (entersBufferingDirectly(mNode)) {
         mBuffering.prepareBuffering(BufferingControl::Cause::kStartOfPlayback, kAudio, mNowMs);
     }
     return true;
 }
 
-void PlaybackLoop::beginPreRender() {
+// A pipeline that has run before may have the nodes of a track that has yet to begin again.
+bool PlaybackLoop::connect(StreamLane& lane) {
+    const AVStreamPad::Ref& decoder = mNode.inputPad(lane.stream());
+    const uint32_t hasTrack = streamKey(key::kHasTrack, lane.stream());
+    lane.connect(decoder->isLinked() && mNode.mInputerPad->getIntValue(hasTrack, 1) ? decoder : nullptr);
+    return lane.isActive();
+}
+
+void PlaybackLoop::connectNewTrack() {
+    for (StreamLane* lane : {&mVideo, &mAudio}) {
+        if (lane->isConnected() || !connect(*lane)) continue;
+        AV_LOGI(&mNode, "stream %d joins", lane->stream());
+        if (lane->stream() == kVideo) mNode.panel().setIntValue(key::kAudioOnly, 0);
+        if (mPlayInfo.preRender) continue;  // both start together
+        mPlayInfo.joiningStream = lane->stream();
+        if (lane->stream() == kAudio) mPlayInfo.soundIsMissing = true;
+    }
+}
+
+void PlaybackLoop::beginPreRender(int64_t spentMs) {
     AVValue& panel = mNode.panel();
     mPlayInfo = {};
     mPlayInfo.serial = mNode.mSerial;
@@ -97,12 +125,13 @@ void PlaybackLoop::beginPreRender() {
             .audioThresholdMs = panel.getInt64Value(option::kStartPlayBufferThres, 0),
             .audioWaitMs = panel.getInt64Value(option::kStartPlayBufferWaitTime, 0),
             .timeoutMs = mNode.panelInt(option::kBufferingTimeout)},
-        mNowMs);
+        mNowMs - spentMs);
 }
 
 void PlaybackLoop::dataFlowPreCheck() {
     if (mPlayInfo.serial == mNode.mSerial) return;
     if (mPlayInfo.skip) mBuffering.notifyEnd();
+    if (mPlayInfo.soundHeldSinceMs && !mBuffering.isBuffering()) mNode.setBuffering(false);
     beginPreRender();
     AV_LOGI(&mNode, "process serial change: %d", mPlayInfo.serial);
     mVideo.flush();
@@ -151,7 +180,55 @@ SkipManager::Verdict PlaybackLoop::judge(StreamLane& lane, AVBuffer& frame) {
         const SkipManager::Verdict verdict = mPlayInfo.skip->update(lane.stream(), pts, mNowMs);
         if (verdict != SkipManager::kPass) return verdict;
     }
-    return lane.isFull() || (!isVideo && isSoundEarly(pts)) ? SkipManager::kHold : SkipManager::kPass;
+    if (lane.isFull()) return SkipManager::kHold;
+    if (mPlayInfo.joiningStream == lane.stream()) {
+        const SkipManager::Verdict verdict = isVideo ? joinPictures(pts) : joinSound(pts);
+        if (verdict != SkipManager::kPass) return verdict;
+        mPlayInfo.joiningStream.reset();
+    }
+    return !isVideo && isSoundEarly(pts) ? SkipManager::kHold : SkipManager::kPass;
+}
+
+// Whether the new track's time can be compared with what plays.
+bool PlaybackLoop::isRelated(int64_t pts) {
+    const int64_t thresholdMs = mNode.panelInt(option::kAvNoSyncThreshold);
+    const bool follows = mClock.isSet() && mNode.panelInt(option::kNoAvSync) == 0;
+    return follows && pts >= mClock.getTime() - thresholdMs && pts <= newestPts() + thresholdMs;
+}
+
+// What should have been heard while the device was opened is left out, as long as there is more.
+SkipManager::Verdict PlaybackLoop::joinSound(int64_t pts) {
+    const int64_t lateMs = mClock.getTime() - pts;
+    const bool drops = isRelated(pts) && lateMs > 0 && lateMs < levels().audio.cachedMs;
+    return drops ? SkipManager::kDrop : SkipManager::kPass;
+}
+
+// Near the live edge decoded pictures come later than the sound that belongs to them. It then stands once
+// until enough of them are in hand.
+SkipManager::Verdict PlaybackLoop::joinPictures(int64_t pts) {
+    if (mPlayInfo.soundHeldSinceMs) return SkipManager::kHold;
+    if (!mAudio.isActive() || !isRelated(pts)) return SkipManager::kPass;
+    const int64_t earlyMs = pts - mClock.getTime(), inHandMs = earlyMs + levels().video.cachedMs;
+    if (earlyMs > kSoundLeadMs) {
+        if (!mClock.isPaused()) wakeWithin(earlyMs - kSoundLeadMs);
+        return SkipManager::kHold;
+    }
+    const bool stands = mBuffering.isBuffering() || mNode.isPaused();
+    if (inHandMs < kPicturesInHandMs && !stands && !std::exchange(mPlayInfo.hasHeldSound, true)) {
+        mPlayInfo.soundHeldSinceMs = mNowMs;
+        mNode.setBuffering(true);
+        return SkipManager::kHold;
+    }
+    return earlyMs < -kLatePictureMs && inHandMs > 0 ? SkipManager::kDrop : SkipManager::kPass;
+}
+
+void PlaybackLoop::checkSoundHeld() {
+    const int64_t inHandMs = mVideo.nextPts().value_or(0) + levels().video.cachedMs - mClock.getTime();
+    const bool waits = mVideo.holdsFrame() && inHandMs < kPicturesInHandMs && !levels().inputIsDone;
+    if (waits && mNowMs - *mPlayInfo.soundHeldSinceMs < kLongestSoundHoldMs) return wakeWithin(kCachePollMs);
+    mPlayInfo.soundHeldSinceMs.reset();
+    mNode.setBuffering(false);
+    mSleepMs = 0;
 }
 
 // After a retry the server sends again what the player before this one has shown.

@@ -20,7 +20,9 @@ public:
 private:
     bool setupBeforePlaying();
     void dataFlowPreCheck();
-    void beginPreRender();
+    void beginPreRender(int64_t spentMs = 0);
+    bool connect(StreamLane& lane);
+    void connectNewTrack();
 
     void pump(StreamLane& lane);
     SkipManager::Verdict judge(StreamLane& lane, AVBuffer& frame);
@@ -28,6 +30,11 @@ private:
     void countRepeatedSound(int64_t dts, bool isDropped);
     bool isSoundEarly(int64_t pts);
     void onFramePassed(StreamLane& lane);
+
+    SkipManager::Verdict joinSound(int64_t pts);
+    SkipManager::Verdict joinPictures(int64_t pts);
+    bool isRelated(int64_t pts);
+    void checkSoundHeld();
 
     void checkPreRender();
     void checkBufferingNeeded();
@@ -67,6 +74,9 @@ private:
         int32_t serial = 0;
         std::optional<AVStreamPreRenderMotion> preRender;  // until playback begins
         std::optional<SkipManager> skip;
+        std::optional<int32_t> joiningStream;  // it begins while the other one plays
+        std::optional<int64_t> soundHeldSinceMs;
+        bool hasHeldSound = false;
         std::optional<int64_t> skippedToPts;  // until the clock has got there
         bool soundIsMissing = false;          // playback goes on by the pictures
         int64_t lastCatchUpMs = 0;

@@ -46,7 +46,7 @@ int32_t StreamLane::parameterInt(uint32_t key, int32_t defaultValue) const {
 }
 
 void StreamLane::connect(const AVStreamPad::Ref& decoder) {
-    mDecoder = decoder->isLinked() ? decoder : nullptr;
+    mDecoder = decoder;
     mRun = {};
 }
 

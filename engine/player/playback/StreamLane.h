@@ -28,7 +28,8 @@ public:
 
     // The rest belongs to the base player's thread.
 
-    void connect(const AVStreamPad::Ref& decoder);  // an unlinked pad leaves the lane inactive
+    void connect(const AVStreamPad::Ref& decoder);  // null leaves the lane inactive
+    bool isConnected() const { return static_cast<bool>(mDecoder); }
     // The next buffer, which the lane holds until it is passed or dropped. Null when the decoder has none; it
     // then calls back.
     AVBuffer* peek(AVBufferCallback* callback);
