@@ -12,10 +12,19 @@ namespace tesselplayer::orvane {
 using namespace module;
 using base::TesselTime;
 
+namespace {
+
+// So much sound without a picture, and the sender is taken for one whose camera is off.
+constexpr int64_t kSoundAloneMs = 3000;
+constexpr int64_t kSoundCheckMs = 250;
+
+}  // namespace
+
 FirstFrame::FirstFrame(PlayerContext& player, PlayControl& control, StreamSwitcher& switcher,
                        Monitors& monitors)
     : mPlayer(player), mControl(control), mSwitcher(switcher), mMonitors(monitors) {
     mPlayer.thread.define(Task::kTextureRenderFirstFrame, [this] { onFirstFrameRendered(true); });
+    mPlayer.thread.define(Task::kSoundAlone, [this] { checkSoundAlone(); });
 }
 
 void FirstFrame::onVideoRenderStart() {
@@ -38,7 +47,30 @@ void FirstFrame::onAudioRenderStart() {
     } else if (engine.isRadioMode()) {
         TESSEL_LOGI(mPlayer.id, "player: %p, radio mode render start", mPlayer.mediaPlayerId());
         onFirstFrameRendered(true);
+    } else if (!mPlayer.session.showedFirstFrame) {
+        wasPlayingSoundAlone() ? onFirstFrameRendered(false) : checkSoundAlone();
     }
+}
+
+// After an outage a sender whose camera was off needn't prove it again.
+bool FirstFrame::wasPlayingSoundAlone() const {
+    return mPlayer.play.lastAudioRenderTimeMs - mPlayer.play.lastVideoRenderTimeMs >= kSoundAloneMs;
+}
+
+// By the position, which stands while the player is paused or waits for data. It begins anywhere and may
+// wrap.
+void FirstFrame::checkSoundAlone() {
+    SessionState& session = mPlayer.session;
+    if (session.showedFirstFrame || session.failed) return;
+    const auto position =
+        static_cast<uint32_t>(mPlayer.mediaPlayer->getLongOption(MEDIA_PLAYER_OPTION_IS_CURRENT_POSITION, 0));
+    if (session.soundBeganAt == 0) session.soundBeganAt = position;
+    const int64_t playedMs = static_cast<int32_t>(position - session.soundBeganAt);
+    if (playedMs >= kSoundAloneMs) {
+        TESSEL_LOGI(mPlayer.id, "player: %p, sound without pictures", mPlayer.mediaPlayerId());
+        return onFirstFrameRendered(false);
+    }
+    mPlayer.thread.schedule(Task::kSoundAlone, kSoundCheckMs);
 }
 
 void FirstFrame::onFirstFrameRendered(bool isVideo) {
@@ -46,6 +78,7 @@ void FirstFrame::onFirstFrameRendered(bool isVideo) {
     describeVideo();
     if (std::exchange(mPlayer.session.showedFirstFrame, true)) {
         TESSEL_LOGW(mPlayer.id, "onFirstFrameRendered, mShowedFirstFrame: 1, mIsRetrying: 0");
+        if (isVideo) reportFirstPicture();  // the sound has begun alone
         return;
     }
     describeServer();
@@ -69,6 +102,7 @@ void FirstFrame::onFirstFrameRendered(bool isVideo) {
     mPlayer.properties().getters.setInt("SarnexKeyGetVideoRendered", 1);
 
     const bool isFirstOfPlay = !std::exchange(mPlayer.play.showedFirstFrame, true);
+    mPlayer.session.isFirstOfPlay = isFirstOfPlay;
     collectFirstFrameTimings();
     mPlayer.setStatus(OrvaneStatusPlaying);
     if (isFirstOfPlay) {
@@ -77,7 +111,7 @@ void FirstFrame::onFirstFrameRendered(bool isVideo) {
         reportFirstAfterReopen();
     }
     if (mPlayer.logger().hasErrorHappened()) mPlayer.logger().onErrorRecovered();
-    if (isVideo) mPlayer.observer->onFirstVideoFrameRender(mPlayer.owner, isFirstOfPlay);
+    if (isVideo) reportFirstPicture();
     reportWhatWasPending(nowMs);
     mMonitors.startPeriodicTasks();
 
@@ -85,6 +119,11 @@ void FirstFrame::onFirstFrameRendered(bool isVideo) {
     mPlayer.play.switchedLineForError = false;
     mPlayer.session.stalls.isStalling = false;
     mPlayer.retry->reset();
+}
+
+void FirstFrame::reportFirstPicture() {
+    if (!std::exchange(mPlayer.session.firstPictureReported, true))
+        mPlayer.observer->onFirstVideoFrameRender(mPlayer.owner, mPlayer.session.isFirstOfPlay);
 }
 
 void FirstFrame::reportFirstOfPlay() {

@@ -19,7 +19,10 @@ public:
     void onAudioRenderStart();  // counts as the first frame where no picture is shown
 
 private:
+    bool wasPlayingSoundAlone() const;
+    void checkSoundAlone();
     void onFirstFrameRendered(bool isVideo);
+    void reportFirstPicture();
     void describeAudio();
     void describeVideo();
     void describeServer();

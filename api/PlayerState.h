@@ -116,8 +116,11 @@ struct PlayState {
 struct SessionState {
     bool failed = false;  // the engine has reported its end, and what it says after that doesn't count
     bool retryOnOtherLine = false;
-    bool showedFirstFrame = false;
+    bool showedFirstFrame = false;  // or played enough sound without any
+    bool isFirstOfPlay = false;     // to show one
+    bool firstPictureReported = false;
     bool firstAudioFrameReported = false;
+    uint32_t soundBeganAt = 0;  // the position, while no picture has come
     bool liveVideoRenderStartReported = false;
 
     struct Stalls {

@@ -25,6 +25,7 @@ constexpr const char* kTaskNames[] = {
     "DO_DETECT_SILENCE_VOICE",
     "DO_PREIO_TIMEOUT",
     "DO_STALL_DELAY_RECOVERY",
+    "DO_SOUND_ALONE",
 };
 static_assert(std::size(kTaskNames) == static_cast<size_t>(Task::kCount));
 

@@ -25,6 +25,7 @@ enum class Task : int32_t {
     kDetectSilenceVoice,
     kPreIOTimeout,
     kStallDelayRecovery,
+    kSoundAlone,
     kCount,
 };
 

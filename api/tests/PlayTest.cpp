@@ -285,6 +285,25 @@ TEST_F(Play, TakesSoundAloneForAFirstFrame) {
     EXPECT_THAT(journal->lines("sound"), ElementsAre("sound 16 false 1024 4096"));
 }
 
+TEST_F(Play, TakesSoundForAFirstFrameWhileThePictureStaysAway) {
+    test::FlvFile file = test::FlvFile::parse(test::readFile(TEST_MEDIA_DIR "/h264_aac.flv"));
+    std::erase_if(file.tags, [](const test::FlvTag& tag) {
+        return tag.type == test::FlvTag::kVideo && !tag.isConfiguration() && tag.timeMs < 6000;
+    });
+    for (const bool isHidden : {false, true}) {  // else the sender's camera is off
+        const std::string name = isHidden ? "hidden.flv" : "camera_off.flv";
+        origin.addFile(name, file.bytes());
+        playSample("{}", name);
+        ASSERT_TRUE(await({"audio true"}));
+        player->enableVideoRender(!isHidden);
+        ASSERT_TRUE(await({"Playing"}));
+        EXPECT_EQ(journal->count("video"), isHidden) << "of the play before";
+        player->enableVideoRender(true);
+        ASSERT_TRUE(await({"video true"}));
+        player->stop();
+    }
+}
+
 TEST_F(Play, ReportsTheCroppedSize) {
     player->setVideoCropArea({0, 0, 0.5f, 0.5f}, OrvaneCropTypeVideo);
     playSample();
