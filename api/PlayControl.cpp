@@ -56,6 +56,7 @@ void PlayControl::pause() {
     if (isRealTime && useStop) return stop("pause");
 
     mPlayer.play.paused = true;
+    mPlayer.logger().onPause();
     if (mPlayer.facts.status == OrvaneStatusError) mPlayer.play.reopenOnResume = kReasonRetryReset;
     mPlayer.retry->cancelStall();
     mPlayer.applyMute();
@@ -66,6 +67,7 @@ void PlayControl::pause() {
 void PlayControl::resume() {
     TESSEL_LOGI(mPlayer.id, "4/7 > doPlay, callByUser: 1, sessionReason: %d", kReasonHostPlay);
     mPlayer.play.paused = false;
+    mPlayer.logger().onResume();
     if (const auto reason = mPlayer.play.reopenOnResume) {
         mPlayer.retry->reset();
         return reopen("play", *reason);
@@ -317,6 +319,7 @@ void PlayControl::doStop(bool callByUser, const char* callApi) {
     mPlayer.retry->stop();
     if (callByUser) {
         if (logger.isStalling()) logger.onStallEnd(TesselLiveLoggerV2::kStoppedInStall);
+        mPlayer.reportStallEnd();
         logger.onStop(callApi);
         logger.stopPeriodicReport();
         mPlayer.retry->reset();

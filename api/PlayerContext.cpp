@@ -85,8 +85,7 @@ void PlayerContext::reportPendingResolutionSwitch(const OrvaneError& outcome) {
 }
 
 void PlayerContext::reportStallStart() {
-    play.hostKnowsOfStall = true;
-    observer->onStallStart(owner);
+    if (!std::exchange(play.hostKnowsOfStall, true)) observer->onStallStart(owner);
 }
 
 void PlayerContext::reportStallEnd() {

@@ -42,8 +42,8 @@ struct PlayerContext {
     void reportPlayerError(const OrvaneError& error);
     void reportResolutionSwitch(OrvaneResolution resolution, const OrvaneError& outcome);  // any thread
     void reportPendingResolutionSwitch(const OrvaneError& outcome);
-    void reportStallStart();
-    void reportStallEnd();  // if the host knows of one
+    void reportStallStart();  // unless the host knows of one
+    void reportStallEnd();    // if it does
 
     void applyMute();
     void applyRadioMode();

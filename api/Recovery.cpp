@@ -26,22 +26,23 @@ bool isAmong(int64_t code, std::initializer_list<int32_t> codes) {
 }  // namespace
 
 // False when nothing is to be done now: an engine fails once, and a paused player waits for the host.
-bool Recovery::takeFailure() {
+bool Recovery::takeFailure(int32_t code) {
     if (std::exchange(mPlayer.session.failed, true)) return false;
     mPlayer.facts.renderStarted = false;
+    mPlayer.bundle()->session.code = code;
     if (mPlayer.play.paused && !mPlayer.play.reopenOnResume) mPlayer.play.reopenOnResume = kReasonRetryReset;
     return !mPlayer.play.paused;
 }
 
 void Recovery::onCompleted() {
     TESSEL_LOGI(mPlayer.id, "onCompleted player: %p", mPlayer.mediaPlayerId());
-    if (!takeFailure()) return;
-    mPlayer.bundle()->session.code = TesselErrorRecord::kStreamDryUp;
+    if (!takeFailure(TesselErrorRecord::kStreamDryUp)) return;
     mPlayer.reportPlayerError(OrvaneError(OrvaneErrorCodeStream));
+    const TesselErrorRecord error(TesselErrorRecord::kStreamDryUp,
+                                  "live stream dry up, push stream may occur error");
+    if (!mPlayer.retry->reportError(error, mPlayer.play.showedFirstFrame)) return;
     if (mSwitcher.isSupportSwitchMainAndBackup() && tryOtherLine("onCompleted")) return;
-    mPlayer.retry->onError(
-        {TesselErrorRecord::kStreamDryUp, "live stream dry up, push stream may occur error"},
-        mPlayer.play.showedFirstFrame);
+    mPlayer.retry->onError(error);
 }
 
 void Recovery::onError(int64_t code, int64_t detail) {
@@ -49,13 +50,17 @@ void Recovery::onError(int64_t code, int64_t detail) {
                 "level: %s, resolution: %s, format: %s, what: %" PRId64 ", extra: %" PRId64 ", url: %s",
                 mPlayer.levelName(), mPlayer.resolutionName(), mPlayer.formatName(), code, detail,
                 TesselURL::withoutCredentials(mPlayer.bundle()->play.address.requestUrl).c_str());
-    if (!takeFailure()) return;
+    const auto subCode = static_cast<int32_t>(code);
+    if (!takeFailure(subCode)) return;
     mPlayer.bundle()->play.startUp.prepareErrorCode = kPrepareEngineFailed;
     if (mPlayer.format() == TesselFormat::VANTEL) noteRealTimeError(code);
-    const auto subCode = static_cast<int32_t>(code);
-    mPlayer.bundle()->session.code = subCode;  // also when no retry follows but another line or codec
     mPlayer.reportPlayerError(
         {subCode == OrvaneError::kNoSubCode ? OrvaneErrorCodeGeneral : classifyPlayerError(code), subCode});
+
+    const auto extra =
+        TesselJSONObject().put("internalCode", code).put("internalExtra", detail).put("playerType", 0);
+    const TesselErrorRecord error(TesselErrorRecord::kPlayerError, "player on error", extra);
+    if (!mPlayer.retry->reportError(error, mPlayer.play.showedFirstFrame)) return;
 
     forgetRedirectToIPv6();
     if (avoidCodec(code)) return;
@@ -64,10 +69,7 @@ void Recovery::onError(int64_t code, int64_t detail) {
         maySwitchLineInThisFormat() && tryOtherLine("onError")) {
         return;
     }
-    const auto extra =
-        TesselJSONObject().put("internalCode", code).put("internalExtra", detail).put("playerType", 0);
-    mPlayer.retry->onError({TesselErrorRecord::kPlayerError, "player on error", extra},
-                           mPlayer.play.showedFirstFrame);
+    mPlayer.retry->onError(error);
 }
 
 void Recovery::noteRealTimeError(int64_t code) {
@@ -138,7 +140,7 @@ bool Recovery::tryOtherLine(const char* callApi) {
         mPlayer.session.retryOnOtherLine = true;
         return false;
     }
-    return mSwitcher.switchMainBackup(callApi, OrvaneErrorCodeGeneral);
+    return mSwitcher.switchMainBackup(callApi, OrvaneErrorCodeGeneral, StreamSwitcher::Retries::kKeep);
 }
 
 void Recovery::retry(const char* callApi, OrvaneSessionReason reason) {
@@ -206,7 +208,7 @@ void Recovery::onSwitchLine(const TesselErrorRecord& error) {
     }
     TESSEL_LOGW(mPlayer.id, "switch MainBackup failed");
     mPlayer.retry->setLineSwitchConfig({});
-    mPlayer.thread.postTask([this, error] { mPlayer.retry->onError(error, mPlayer.play.showedFirstFrame); });
+    mPlayer.thread.postTask([this, error] { mPlayer.retry->onError(error); });
 }
 
 }  // namespace tesselplayer::orvane

@@ -21,7 +21,7 @@ public:
     void onCompleted();
 
 private:
-    bool takeFailure();
+    bool takeFailure(int32_t code);
     void noteRealTimeError(int64_t code);
     void forgetRedirectToIPv6();
     bool avoidCodec(int64_t code);

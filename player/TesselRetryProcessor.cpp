@@ -29,6 +29,8 @@ constexpr const char* kMessageNames[] = {
     "MSG_STALL_RETRY",          "MSG_ERROR_AGAIN_RETRY",        "MSG_ERROR_RTC_AGAIN_RETRY",
     "MSG_ERROR_RETRY_NEXT_URL", "MSG_RETRY_RESOLUTION_DEGRADE", "MSG_RETRY_SWITCH_NETWORK"};
 
+constexpr Message kErrorRetries[] = {kErrorAgainRetry, kErrorRtcAgainRetry, kErrorRetryNextUrl};
+
 constexpr int32_t kQuickRetries = 3;  // later ones wait, and don't trust the server's address any more
 constexpr int32_t kTooMuchRetryEvery = 2;
 constexpr int64_t kReportAtMostEveryMs = 1000;
@@ -53,6 +55,19 @@ constexpr std::pair<int32_t, const char*> kUrlErrors[] = {
     {error::kReadTimeout, "media player: tcp read network timeout"},
     {error::kWriteTimeout, "media player: tcp write network timeout"},
 };
+
+const char* reasonOfUrlError(int32_t code) {
+    const auto* known = std::ranges::find(kUrlErrors, code, [](const auto& row) { return row.first; });
+    return known == std::end(kUrlErrors) ? nullptr : known->second;
+}
+
+// An engine error gets its own code, and its reason if that is known.
+TesselErrorRecord resolve(TesselErrorRecord error) {
+    if (error.code != TesselErrorRecord::kPlayerError) return error;
+    error.code = error.extra.optInt("internalCode", 0);
+    if (const char* reason = reasonOfUrlError(error.code)) error.extra.put("playErrorReason", reason);
+    return error;
+}
 
 }  // namespace
 
@@ -115,6 +130,9 @@ void TesselRetryProcessor::setLineSwitchConfig(const base::TesselJSONObject& con
 void TesselRetryProcessor::start() {
     TESSEL_LOGD(mInstanceId, "start");
     mStarted = true;
+    mOpenedMs = TesselTime::nowMs();
+    for (const int32_t message : kErrorRetries)
+        mHandler->removeMessages(message);  // this open is what they ask for
 }
 
 void TesselRetryProcessor::stop() {
@@ -136,7 +154,27 @@ bool TesselRetryProcessor::tell(void (Callback::*operation)(Parameters...), cons
     return mResetCount == resetCount;
 }
 
-void TesselRetryProcessor::onError(TesselErrorRecord error, bool firstFrameRendered) {
+bool TesselRetryProcessor::reportError(const TesselErrorRecord& reported, bool firstFrameRendered) {
+    if (!mStarted) return true;
+    const TesselErrorRecord error = resolve(reported);
+    TesselLiveLoggerService& logger = mConfig->getLoggerService();
+    const bool isFirst = !std::exchange(mEpisode.hasStarted, true);
+    if (isFirst) logger.onStallStart(error.code, firstFrameRendered);
+    logger.getPropertyBundle()->markRetryError(error.code);
+    if (isFirst && !tell(&Callback::onRetryStarted)) return false;
+
+    const uint64_t resetCount = mResetCount;
+    if (mRetryCount >= mRetryCountLimit) {  // the last one is always reported
+        mEpisode.errorReportsLeft = 1;
+        mEpisode.lastReportMs.reset();
+    }
+    reportPlayError(error);
+    reportRetry(error.code);
+    return mResetCount == resetCount;
+}
+
+void TesselRetryProcessor::onError(const TesselErrorRecord& reported) {
+    const TesselErrorRecord error = resolve(reported);
     TESSEL_LOGD(mInstanceId, "onError error: %s", error.toString().c_str());
     if (!mStarted) {
         TESSEL_LOGW(mInstanceId, "player is not started");
@@ -154,7 +192,7 @@ void TesselRetryProcessor::onError(TesselErrorRecord error, bool firstFrameRende
         if (!tell(&Callback::onToMuchRetry)) return;
     }
 
-    Action action = classify(error);
+    Action action = classify(error, reported.code == TesselErrorRecord::kPlayerError);
     TESSEL_LOGD(mInstanceId, "retry limit: %d", mRetryCountLimit);
     if (count > mRetryCountLimit) action = Action::kReportOutside;
     if (isLineSwitchDue(action)) {
@@ -162,31 +200,20 @@ void TesselRetryProcessor::onError(TesselErrorRecord error, bool firstFrameRende
         action = Action::kSwitchLine;
     }
     if (count > kQuickRetries) forgetServerAddress();
-
-    TesselLiveLoggerService& logger = mConfig->getLoggerService();
-    if (count == 1) logger.onStallStart(error.code, firstFrameRendered);
-    logger.getPropertyBundle()->markRetryError(error.code);
-    if (count == 1 && !tell(&Callback::onRetryStarted)) return;
     handleRetryForError(action, &error);
-    reportPlayError(error);
-    reportRetry(error.code);
 }
 
-// Also puts an engine error's own code and its reason into the record.
-TesselRetryProcessor::Action TesselRetryProcessor::classify(TesselErrorRecord& record) const {
-    if (record.code != TesselErrorRecord::kPlayerError) return Action::kResetLater;
-    const int32_t code = record.code = record.extra.optInt("internalCode", 0);
-    const auto* known = std::ranges::find(kUrlErrors, code, [](const auto& row) { return row.first; });
-    const bool isUrlError = known != std::end(kUrlErrors);
-    if (isUrlError) record.extra.put("playErrorReason", known->second);
-
+TesselRetryProcessor::Action TesselRetryProcessor::classify(const TesselErrorRecord& error,
+                                                            bool isEngineError) const {
+    if (!isEngineError) return Action::kResetLater;
+    const int32_t code = error.code;
     if (mNoRetryOnUnauthorized &&
         (code == error::kHttpUnauthorized || code == error::kLibraryHttpUnauthorized)) {
         TESSEL_LOGD(mInstanceId, "http unauthorized, don't retry. code: %d", code);
         return Action::kReportOutside;
     }
     if (mConfig->getFormat() != TesselFormat::VANTEL)
-        return isUrlError ? Action::kNextUrlLater : Action::kResetLater;
+        return reasonOfUrlError(code) ? Action::kNextUrlLater : Action::kResetLater;
 
     const int32_t allowed = mConfig->getCurrentSDKParam()->globalTavroConfig.getRetryCount(code, -1);
     TESSEL_LOGD(mInstanceId, "playerCode: %d, canRetryCount: %d", code, allowed);
@@ -302,8 +329,7 @@ void TesselRetryProcessor::onStall(bool isStart, bool instantly) {
     if (!mStarted) return;
     mEpisode.stallStartMs = TesselTime::nowMs();
     // Armed first, so that a reset from the callback disarms it.
-    if (!mHandler->hasMessages(kStallRetry))
-        mHandler->postEmptyMessageDelayed(kStallRetry, mStallRetryIntervalMs);
+    if (!mHandler->hasMessages(kStallRetry)) scheduleStallTimer(mStallRetryIntervalMs);
     if (instantly && tell(&Callback::onRetryResetPlayer, true))
         reportRetry(TesselErrorRecord::kInstantStallRetry);
 }
@@ -313,18 +339,32 @@ void TesselRetryProcessor::cancelStall() {
     mHandler->removeMessages(kStallRetry);
 }
 
+// No later than the time-out, if that is yet to come.
+void TesselRetryProcessor::scheduleStallTimer(int64_t afterMs) {
+    const int64_t leftMs = mStallRetryTimeoutMs - (TesselTime::nowMs() - *mEpisode.stallStartMs);
+    mHandler->postEmptyMessageDelayed(kStallRetry, leftMs > 0 ? std::min(leftMs, afterMs) : afterMs);
+}
+
 void TesselRetryProcessor::onStallTimer() {
-    const int64_t stallMs = TesselTime::nowMs() - *mEpisode.stallStartMs;
+    const uint64_t resetCount = mResetCount;
+    const int64_t nowMs = TesselTime::nowMs();
+    const int64_t stallMs = nowMs - *mEpisode.stallStartMs;
     if (stallMs >= mStallRetryTimeoutMs) {
         TESSEL_LOGD(mInstanceId, "MSG_STALL_RETRY not timeout");
         const TesselErrorRecord error(TesselErrorRecord::kStallTimeout, "Stall retry timeout",
                                       base::TesselJSONObject().put("stallTime", stallMs));
-        return handleRetryForError(Action::kReportOutside, &error);
+        mConfig->getLoggerService().onPlayError(error.code, error.toString());
+        if (mResetCount == resetCount) handleRetryForError(Action::kReportOutside, &error);
+        return;
     }
 
+    if (std::ranges::any_of(kErrorRetries, [&](int32_t message) { return mHandler->hasMessages(message); }))
+        return scheduleStallTimer(mStallRetryIntervalMs);
+    if (const int64_t openMs = nowMs - mOpenedMs; openMs < mStallRetryIntervalMs)
+        return scheduleStallTimer(mStallRetryIntervalMs - openMs);
+
     TESSEL_LOGD(mInstanceId, "stall timeout, trigger retry");
-    const uint64_t resetCount = mResetCount;
-    mHandler->postEmptyMessageDelayed(kStallRetry, mStallRetryIntervalMs);
+    scheduleStallTimer(mStallRetryIntervalMs);
     reportRetry(TesselErrorRecord::kStall);
     if (mResetCount != resetCount) return;  // the host has stopped on hearing the report
     const TesselErrorRecord error(TesselErrorRecord::kStall, "");

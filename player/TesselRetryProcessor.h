@@ -28,7 +28,7 @@ public:
         virtual void onRetryResolutionDegrade(bool alreadyDegraded) = 0;
         virtual void onRetryReportOutside(const TesselErrorRecord& error) = 0;  // given up
         virtual void onTavroFallBack() = 0;
-        virtual void onRetryStarted() = 0;  // the first error since a reset
+        virtual void onRetryStarted() = 0;  // the first reported error since a reset
         virtual void onSwitchNetwork() = 0;
         virtual void onToMuchRetry() = 0;  // at the 3rd, 5th, 7th... error
         virtual void onSwitchLine(const TesselErrorRecord& error) = 0;
@@ -60,8 +60,12 @@ public:
     void reset();
     int32_t getRetryCount() const { return mRetryCount; }
 
-    void onError(TesselErrorRecord error, bool firstFrameRendered);
+    // Every error comes here first, also one that the player answers by itself: with it an outage begins for
+    // the host and the reports. False when a callback has reset the processor.
+    bool reportError(const TesselErrorRecord& error, bool firstFrameRendered);
+    void onError(const TesselErrorRecord& error);  // decides
     // While a stall lasts, the player is reopened at every interval, until the time-out. Its end is a reset.
+    // Each open gets the whole interval, also one that an error has led to.
     void onStall(bool isStart, bool instantly);
     void cancelStall();             // for a pause: ends the stall's timer and nothing else
     void startResolutionDegrade();  // (re)arms the timer that ends in onRetryResolutionDegrade
@@ -93,14 +97,16 @@ private:
         int32_t errorReportsLeft = 7;
         int32_t tooMuchRetryAbove = 2;
         int32_t lastLineSwitchCount = -1;
+        bool hasStarted = false;
         bool retriedOnce = false;
         bool resolutionDegraded = false;
     };
 
     void handleMessage(const base::TesselMessage& message) override;
     void onStallTimer();
+    void scheduleStallTimer(int64_t afterMs);
 
-    Action classify(TesselErrorRecord& error) const;
+    Action classify(const TesselErrorRecord& error, bool isEngineError) const;
     bool isLineSwitchDue(Action action) const;
     void forgetServerAddress();
     void handleRetryForError(Action action, const TesselErrorRecord* error);
@@ -127,6 +133,7 @@ private:
     std::string mHost;
 
     bool mStarted = false;
+    int64_t mOpenedMs = 0;
     uint64_t mResetCount = 0;
     std::atomic<int32_t> mRetryCount = 0;
     Episode mEpisode;

@@ -58,7 +58,11 @@ struct Owner : TestConfig, TesselRetryProcessor::Callback {
 
     std::string fail(const TesselErrorRecord& error, int32_t times) {
         std::string all;
-        while (times-- > 0) all = after([&] { retry.onError(error, false); });
+        while (times-- > 0) {
+            all = after([&] {
+                if (retry.reportError(error, false)) retry.onError(error);
+            });
+        }
         return all;
     }
 
@@ -110,7 +114,7 @@ TEST(RetryProcessor, DecidesByTheErrorAndItsCount) {
              o.reaction = [&o](const std::string& word) {
                  if (word != "line") return;
                  o.retry.setLineSwitchConfig({});
-                 o.retry.onError(engineError(error::kHttpNotFound), false);
+                 o.retry.onError(engineError(error::kHttpNotFound));
              };
          },
          engineError(error::kHttpNotFound), 1, "start line url"},
@@ -141,6 +145,30 @@ TEST(RetryProcessor, LeavesEachOpenOfAStallSomeTime) {
     owner.retry.setStallRetryTimeInterval(kNeverMs);
     owner.retry.setStallRetryTimeInterval(0);
     EXPECT_EQ(owner.after([&] { owner.retry.onStall(true, false); }, 5), "");
+
+    constexpr std::chrono::milliseconds kInterval(100);
+    std::promise<std::chrono::steady_clock::time_point> reopened;
+    owner.reaction = [&](const std::string&) {
+        owner.retry.reset();
+        reopened.set_value(std::chrono::steady_clock::now());
+    };
+    owner.retry.setStallRetryTimeInterval(kInterval.count());
+    owner.after([&] { owner.retry.reset(), owner.retry.onStall(true, false); }, kInterval.count() / 2);
+    const auto opened = std::chrono::steady_clock::now();  // because of an error
+    owner.after([&] { owner.retry.start(); });
+    EXPECT_GE(reopened.get_future().get() - opened, kInterval - std::chrono::milliseconds(2));
+}
+
+TEST(RetryProcessor, GivesUpAStallAtItsTimeOutWhateverTheInterval) {
+    Owner owner;
+    owner.retry.setStallRetryTimeInterval(kNeverMs);
+    owner.retry.setStallRetryTimeout(1);
+    std::promise<void> givenUp;
+    owner.reaction = [&](const std::string& word) {
+        if (word == "end-100007") givenUp.set_value();
+    };
+    owner.after([&] { owner.retry.onStall(true, false); });
+    EXPECT_EQ(givenUp.get_future().wait_for(std::chrono::seconds(60)), std::future_status::ready);
 }
 
 TEST(RetryProcessor, LeavesNoStallTimerBehind) {

@@ -168,7 +168,7 @@ TEST_F(Reports, AnErrorAtTheStartIsOverWithTheFirstFrame) {
 TEST_F(Reports, ASessionThatIsLeftForTheOtherLineKeepsItsError) {
     origin.setAnswer("/main", {.status = 404});
     playDescription(describe({"hd"}));
-    ASSERT_TRUE(await({"event first_frame"}));
+    ASSERT_TRUE(await({"video true"}));
     EXPECT_EQ(stopAndReport().getInt("code"), 0);
     EXPECT_THAT(numbers("session_stop", "code"), ElementsAre(kNotFound, 0));
 }

@@ -505,6 +505,8 @@ struct TesselLoggerPropertyBundle {
             TesselStalls recoveries;
         } errors;
 
+        int64_t pausedSince = 0;  // by the host, who waits for nothing then; 0: plays
+
         // The last buffering stall.
         struct Stall {
             bool isOpen = false;

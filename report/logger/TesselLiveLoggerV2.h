@@ -92,6 +92,11 @@ public:
     void onIllegalCall(const std::string& apiName);
     void onCallNotInMainThread(const std::string& apiName);
 
+    // A pause by the host. It may lie within a stall or the recovery from an error, but is no part of their
+    // time.
+    void onPause();
+    void onResume();
+
     // Stalls. A buffering stall counts only after the first frame, and stays open across a reopen.
     void onStallStart(int32_t code, bool isAfterFirstFrame);
     void onStallEnd(StallEnd reason);

@@ -231,6 +231,40 @@ TEST(Logger, AStallLastsAcrossAReopen) {
     expectPlausibleDurations(player);
 }
 
+TEST(Logger, APauseIsNoPartOfAStallOrARecovery) {
+    constexpr int kPauseMs = 100;
+    const struct {
+        const char* name;
+        void (*end)(Logger&);
+    } cases[] = {
+        {"data comes after it", [](Logger& l) { l.onResume(), l.onStallEnd(Logger::kBufferingEnd); }},
+        {"data comes meanwhile", [](Logger& l) { l.onStallEnd(Logger::kBufferingEnd), l.onResume(); }},
+        {"the host stops in it", [](Logger& l) { l.onStallEnd(Logger::kStoppedInStall); }},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        TestLoggedPlayer player;
+        player.play();
+        player.showFirstFrame();
+        const int64_t begin = player.now();
+        player.logger.getPropertyBundle()->markRetryError(kNotFound);
+        player.logger.onStallStart(1, true);
+        player.logger.onPause();
+        pass(kPauseMs);
+        player.logger.reportPlayingLog();
+        c.end(player.logger);
+        player.stop();
+
+        const Json stop = player.last("play_stop");
+        const int64_t waitedMs = player.now() - begin - kPauseMs;
+        EXPECT_LE(stop.getLong("stall_time"), waitedMs);
+        EXPECT_LE(stop.getLong("error_recover_time"), waitedMs);
+        const auto parts = player.numbers("playing", "stall_time");
+        EXPECT_EQ(parts.at(0) + parts.at(1), stop.getLong("stall_time"));
+        expectPlausibleDurations(player);
+    }
+}
+
 TEST(Logger, ASessionEndsWithTheStallCodeOnlyWhenItEndsInOne) {
     for (const auto& [end, code] :
          {std::pair{Logger::kBufferingEnd, 0}, {Logger::kStoppedInStall, kStallCode}}) {

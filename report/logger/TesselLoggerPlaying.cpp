@@ -65,7 +65,7 @@ void putBufferingStalls(TesselJSONObject& event, TesselLoggerState& s, int64_t n
     TesselStalls stalls = s.interval.stalls.buffering;
     TesselStalls preview = s.interval.previewStalls.buffering;
     if (s.play.stall.isOpen) {
-        const int64_t openMs = growth(s.play.stall.accountedUntil, now);
+        const int64_t openMs = growth(s.play.stall.accountedUntil, s.waitedUntil(now));
         stalls.add(openMs);
         if (s.isPreview()) preview.add(openMs);
     }

@@ -64,7 +64,8 @@ int64_t TesselLiveLoggerV2::getSeiDelay() { return lock()->log.seiDelay; }
 
 int64_t TesselLiveLoggerV2::getTotalStallTime() {
     const auto s = lock();
-    return s->play.stalls.buffering.time + (s->play.stall.isOpen ? s->now() - s->play.stall.start : 0);
+    return s->play.stalls.buffering.time +
+           (s->play.stall.isOpen ? s->waitedUntil(s->now()) - s->play.stall.start : 0);
 }
 
 std::string TesselLiveLoggerV2::getStreamType() {

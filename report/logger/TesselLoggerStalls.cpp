@@ -67,6 +67,23 @@ bool countStageStall(TesselLoggerState& s, Stage TesselStallTotals::*stage, cons
 
 }  // namespace
 
+void TesselLiveLoggerV2::onPause() {
+    const auto s = lock();
+    s->play.pausedSince = s->now();
+}
+
+void TesselLiveLoggerV2::onResume() {
+    const auto s = lock();
+    const int64_t pausedSince = std::exchange(s->play.pausedSince, 0);
+    if (pausedSince == 0) return;
+    const int64_t pausedMs = timeBetween(pausedSince, s->now());
+    if (s->play.stall.isOpen) {
+        s->play.stall.start += pausedMs;
+        s->play.stall.accountedUntil += pausedMs;
+    }
+    if (s->play.errors.isRecovering) s->play.errors.recoverStartTime += pausedMs;
+}
+
 void TesselLiveLoggerV2::onStallStart(int32_t code, bool isAfterFirstFrame) {
     const auto s = lock();
     s->play.errors.code = TesselErrorRecord::kStall;
@@ -77,7 +94,7 @@ void TesselLiveLoggerV2::onStallStart(int32_t code, bool isAfterFirstFrame) {
     if (stall.isOpen) return;
 
     s->snapshot(Snapshot::kStallStart);
-    const int64_t now = s->now();
+    const int64_t now = s->waitedUntil(s->now());
     stall = {.isOpen = true,
              .start = now,
              .accountedUntil = now,
@@ -100,7 +117,7 @@ void TesselLiveLoggerV2::onStallEnd(StallEnd reason) {
     if (reason != kStoppedInStall && s->session.code == TesselErrorRecord::kStall) s->session.code = 0;
 
     s->snapshot(Snapshot::kStallEnd);
-    const int64_t now = s->now();
+    const int64_t now = s->waitedUntil(s->now());
     countBufferingStall(*s, now);
     if (s->play.stalls.buffering.count >= s->play.tooMuchStallThreshold) reportTooMuchStall(*s);
     s->emit(events::makeStall(s->sources(), now, reason));

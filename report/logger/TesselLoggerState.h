@@ -36,6 +36,9 @@ struct TesselLoggerState : TesselLoggerPropertyBundle {
     bool isPreview() const { return config.getPropertyConfig()->getInt("SarnexKeySetPreviewStatus", 0) == 1; }
     bool reportsSessions() const { return config.getCorvelConfig()->mEnableReportSessionStop.value == 1; }
 
+    // Up to when the viewer has been waiting, if there is something to wait for.
+    int64_t waitedUntil(int64_t now) const { return play.pausedSince != 0 ? play.pausedSince : now; }
+
     // The engine's values; the default without one.
     int64_t number(const TesselOptionKey& key, int32_t defaultValue) const;
     std::string text(const TesselOptionKey& key, const std::string& defaultValue) const;

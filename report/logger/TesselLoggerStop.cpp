@@ -53,7 +53,8 @@ bool closeSession(TesselLoggerState& s, int64_t now) {
     s.play.sessions.playTime += playTime;
     s.countDisplayTime(now);
     if (s.play.stall.isOpen && session.isStreamReceived)
-        session.stalls.buffering.add(now - std::max(s.play.stall.start, session.start));
+        session.stalls.buffering.add(
+            timeBetween(std::max(s.play.stall.start, session.start), s.waitedUntil(now)));
     session.renderFailType = s.renderFailType(session.firstFrameRenderEnd, session.firstAudioFrameEnd);
 
     auto& network = s.play.networkSwitch;
@@ -101,10 +102,12 @@ void closePlay(TesselLoggerState& s, int64_t now) {
         if (play.errors.retryCount > 0) play.startUp.firstFrameRetryDuration = timeBetween(s.log.start, now);
     }
     if (play.stall.isOpen) {
-        play.stalls.buffering.add(now - play.stall.start);
-        if (s.isPreview()) play.previewStalls.buffering.add(now - play.stall.start);
+        const int64_t stallMs = s.waitedUntil(now) - play.stall.start;
+        play.stalls.buffering.add(stallMs);
+        if (s.isPreview()) play.previewStalls.buffering.add(stallMs);
     }
-    if (play.errors.isRecovering) play.errors.recoveries.add(now - play.errors.recoverStartTime);
+    if (play.errors.isRecovering)
+        play.errors.recoveries.add(s.waitedUntil(now) - play.errors.recoverStartTime);
     s.updateRenderFailType();
 }
 

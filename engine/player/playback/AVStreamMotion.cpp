@@ -17,7 +17,7 @@ bool isOver(int64_t elapsedMs, int64_t limitMs) { return limitMs > 0 && elapsedM
 
 MotionResult AVStreamPreRenderMotion::check(const PipelineLevels& levels, bool firstPicturePassed,
                                             bool firstPictureShown, int64_t nowMs) {
-    const auto& [video, audio, inputIsDone] = levels;
+    const auto& [video, audio, inputIsDone, inputHasEnded] = levels;
     if (!video.isActive && !audio.isActive) return MotionResult::kGo;
     if (!mFirstFrameMs && (firstPicturePassed || audio.hasFrame)) mFirstFrameMs = nowMs;
     if (!mFirstFrameMs) {
@@ -52,8 +52,16 @@ bool AVStreamBufferingMotion::hasEnough(const PipelineLevels& levels) const {
     return (reached(levels.audio) && videoReached) || enoughAlone(levels.video) || enoughAlone(levels.audio);
 }
 
+// What the other stream was sent ahead of the one that ran dry is no playing that goes on.
+bool AVStreamBufferingMotion::playsOnAtTheEnd(const PipelineLevels& levels) const {
+    const StreamLevel& dry = mSettings.soundRanDry ? levels.audio : levels.video;
+    const StreamLevel& other = mSettings.soundRanDry ? levels.video : levels.audio;
+    return dry.cachedMs >= kShortestPlayMs || other.cachedMs >= kInterleavingMs + kShortestPlayMs;
+}
+
 MotionResult AVStreamBufferingMotion::check(const PipelineLevels& levels, std::optional<bool> loadControl,
                                             int64_t nowMs) const {
+    if (levels.inputHasEnded) return playsOnAtTheEnd(levels) ? MotionResult::kGo : MotionResult::kNothingLeft;
     if (levels.inputIsDone || loadControl.value_or(hasEnough(levels))) return MotionResult::kGo;
     return isOver(nowMs - mTimeoutFromMs, mSettings.timeoutMs) ? MotionResult::kTimedOut
                                                                : MotionResult::kWait;

@@ -16,9 +16,10 @@ struct StreamLevel {
 struct PipelineLevels {
     StreamLevel video, audio;
     bool inputIsDone = false;  // full or at its end: waiting brings no more
+    bool inputHasEnded = false;
 };
 
-enum class MotionResult { kWait, kGo, kTimedOut };
+enum class MotionResult { kWait, kGo, kTimedOut, kNothingLeft };
 
 // Holds back all but the first picture until both streams can start together.
 class AVStreamPreRenderMotion {
@@ -51,20 +52,24 @@ public:
         int64_t targetMs = 0;  // of cached media
         bool ignoreVideo = false;
         int64_t timeoutMs = 0;  // 0: none
+        bool soundRanDry = true;
     };
     // With that much of one stream, playback doesn't wait for the other.
     static constexpr int64_t kEnoughAloneMs = 2000;
+    static constexpr int64_t kShortestPlayMs = 300;
 
     AVStreamBufferingMotion(const Settings& settings, int64_t nowMs)
         : mSettings(settings), mBeginMs(nowMs), mTimeoutFromMs(nowMs) {}
 
-    // The load control's word, where there is one, takes the place of the target.
+    // The load control's word, where there is one, takes the place of the target. kNothingLeft: the input has
+    // ended and playing doesn't go on.
     MotionResult check(const PipelineLevels& levels, std::optional<bool> loadControl, int64_t nowMs) const;
     void restartTimeout(int64_t nowMs) { mTimeoutFromMs = nowMs; }
     int64_t elapsedMs(int64_t nowMs) const { return nowMs - mBeginMs; }
 
 private:
     bool hasEnough(const PipelineLevels& levels) const;
+    bool playsOnAtTheEnd(const PipelineLevels& levels) const;
 
     Settings mSettings;
     int64_t mBeginMs;

@@ -19,12 +19,13 @@ constexpr int32_t kNotLinked = -2;
 constexpr size_t kLongestStateText = 256;
 
 // Read for each buffering: the host may change them while it plays.
-AVStreamBufferingMotion::Settings readSettings(const AVNode& node) {
+AVStreamBufferingMotion::Settings readSettings(const AVNode& node, int32_t dryStream) {
     const int64_t targetMs = positiveOr(node.panelInt(option::kBufferingEndMs), kDefaultTargetMs);
     const int64_t longestMs = positiveOr(node.panelInt(option::kMaxBufferingDataOfMilliseconds), targetMs);
     return {.targetMs = std::min(targetMs, longestMs),
             .ignoreVideo = node.panelInt(option::kBufferingEndIgnoreVideo) != 0,
-            .timeoutMs = node.panelInt(option::kBufferingTimeout)};
+            .timeoutMs = node.panelInt(option::kBufferingTimeout),
+            .soundRanDry = dryStream == AVSource::kAudio};
 }
 
 }  // namespace
@@ -35,7 +36,7 @@ BufferingControl::BufferingControl(AVBasePlayer& node)
 void BufferingControl::prepareBuffering(Cause cause, int32_t dryStream, int64_t nowMs) {
     if (isBuffering()) return;
     AV_LOGI(&mNode, cause == Cause::kStartOfPlayback ? "goto buffering directly" : "start auto pause");
-    mMotion.emplace(readSettings(mNode), nowMs);
+    mMotion.emplace(readSettings(mNode, dryStream), nowMs);
     mCause = cause;
     tellUpstream(pack::kBufferingStart);
     mNode.setBuffering(true);
@@ -64,11 +65,12 @@ void BufferingControl::logDryPipeline() {
         emptiness(mNode.mAudioInputPad), mNode.mAudio.queuedFrames(), emptiness(mNode.mAudioOutputPad));
 }
 
-std::optional<int64_t> BufferingControl::checkBufferingEnd(const PipelineLevels& levels, int64_t nowMs) {
+std::optional<BufferingControl::End> BufferingControl::checkBufferingEnd(const PipelineLevels& levels,
+                                                                         int64_t nowMs) {
     if (mNode.isPaused()) mMotion->restartTimeout(nowMs);
     const int64_t elapsedMs = mMotion->elapsedMs(nowMs);
     const MotionResult result = mMotion->check(levels, requestLoadControlResult(), nowMs);
-    if (result != MotionResult::kGo) {
+    if (result == MotionResult::kWait || result == MotionResult::kTimedOut) {
         if (elapsedMs >= mNode.panelInt(option::kBufferingStartIdlTime)) notifyBufferUpdateState(true);
         if (result == MotionResult::kTimedOut) processBufferingTimeoutFailure();
         return std::nullopt;
@@ -83,7 +85,7 @@ std::optional<int64_t> BufferingControl::checkBufferingEnd(const PipelineLevels&
     if (mStartNotified && mNode.configInt(option::kRecordBufferingEndTime) != 0) {
         mNode.mUpstreamPad->setInt64Value(key::kBufferingEndTime, av_gettime_wallclock_ms());
     }
-    return elapsedMs;
+    return End{elapsedMs, result == MotionResult::kGo || mCause != Cause::kRanDry};
 }
 
 std::optional<bool> BufferingControl::requestLoadControlResult() {

@@ -18,9 +18,12 @@ public:
 
     bool isBuffering() const { return mMotion.has_value(); }
     void prepareBuffering(Cause cause, int32_t dryStream, int64_t nowMs);
-    // Answers how long the buffering has lasted when it ends here.
-    std::optional<int64_t> checkBufferingEnd(const PipelineLevels& levels, int64_t nowMs);
-    // Owed after an end, which a skip may delay. Nothing when the start was too short to be reported.
+    struct End {
+        int64_t lastedMs;
+        bool playsOn;  // else the host's stall goes on into the error, or the end of the stream
+    };
+    std::optional<End> checkBufferingEnd(const PipelineLevels& levels, int64_t nowMs);
+    // Owed once playing goes on, which a skip may delay. Nothing when the start was too short to be reported.
     void notifyEnd() { notifyBufferUpdateState(false); }
 
     void forgetEarlierBufferings() { mRebuffering = false; }

@@ -130,7 +130,7 @@ void PlaybackLoop::beginPreRender(int64_t spentMs) {
 
 void PlaybackLoop::dataFlowPreCheck() {
     if (mPlayInfo.serial == mNode.mSerial) return;
-    if (mPlayInfo.skip) mBuffering.notifyEnd();
+    if (!mBuffering.isBuffering()) mBuffering.notifyEnd();
     if (mPlayInfo.soundHeldSinceMs && !mBuffering.isBuffering()) mNode.setBuffering(false);
     beginPreRender();
     AV_LOGI(&mNode, "process serial change: %d", mPlayInfo.serial);
@@ -327,13 +327,14 @@ void PlaybackLoop::checkBufferingNeeded() {
 }
 
 void PlaybackLoop::checkBufferingEnd() {
-    const std::optional<int64_t> lastedMs = mBuffering.checkBufferingEnd(levels(), mNowMs);
-    if (!lastedMs) return wakeWithin(kCachePollMs);
+    const auto end = mBuffering.checkBufferingEnd(levels(), mNowMs);
+    if (!end) return wakeWithin(kCachePollMs);
     mSleepMs = 0;
     mPlayInfo.soundIsMissing = isDry(mAudio);
     mPlayInfo.lastCatchUpMs = mNowMs;
+    if (!end->playsOn) return;
     const bool skips = mNode.panelInt(option::kEnableSkipOnBufferingEnd) != 0 && !mPlayInfo.preRender;
-    if (!skips || !startSkip(*lastedMs, CatchUpSettings::read(mNode.panel()))) mBuffering.notifyEnd();
+    if (!skips || !startSkip(end->lastedMs, CatchUpSettings::read(mNode.panel()))) mBuffering.notifyEnd();
 }
 
 void PlaybackLoop::checkCatchUp() {
@@ -411,10 +412,15 @@ PipelineLevels PlaybackLoop::levels() {
     const auto levelOf = [&](StreamLane& lane, bool active, uint32_t cacheKey) {
         return StreamLevel{active, lane.holdsFrame(), formater.getInt64Value(cacheKey, 0) + lane.decodedMs()};
     };
-    return {.video = levelOf(mVideo, showsVideo(), key::kCachedVideoMs),
-            .audio = levelOf(mAudio, mAudio.isActive(), key::kCachedAudioMs),
-            .inputIsDone = formater.getIntValue(key::kFull, -1) == 0 ||
-                           formater.getIntValue(key::kNodeState, 0) == AVNode::kEnded};
+    const StreamLevel video = levelOf(mVideo, showsVideo(), key::kCachedVideoMs);
+    const StreamLevel audio = levelOf(mAudio, mAudio.isActive(), key::kCachedAudioMs);
+    // The end packs can be quicker than the formater's state.
+    const bool hasEnded =
+        !(video.isActive || audio.isActive) || formater.getIntValue(key::kNodeState, 0) == AVNode::kEnded;
+    return {.video = video,
+            .audio = audio,
+            .inputIsDone = hasEnded || formater.getIntValue(key::kFull, -1) == 0,
+            .inputHasEnded = hasEnded};
 }
 
 bool PlaybackLoop::isDry(StreamLane& lane) {

@@ -1,0 +1,140 @@
+// Outages of every kind: whether the notices and the quality events tell what the origin did.
+#include <gmock/gmock.h>
+
+#include "api/tests/TestHost.h"
+
+namespace tesselplayer::orvane {
+namespace {
+
+using namespace testing;
+
+constexpr const char* kMainIp = "127.0.0.1";
+constexpr const char* kBackupIp = "127.0.0.2";
+constexpr int64_t kBroken = -499794, kTimedOut = -499793, kNotFound = -499896, kStreamEnded = -100009;
+
+class Outage;
+
+struct OutageCase {
+    const char* name;
+    // What happens inside the first notice that begins so. The last is always the host's stop.
+    std::vector<std::pair<const char*, void (*)(Outage&)>> steps;
+    std::vector<int64_t> errors;       // in the events play_error
+    std::vector<const char*> servers;  // of the sessions
+    int64_t stallsReported = 1;        // the viewer is always told of one
+    Lines levels = {"main"};
+};
+
+class Outage : public PlayerTest, public WithParamInterface<OutageCase> {
+protected:
+    Outage() {
+        config.retryIntervalTimeMs = 30000;  // a stall on a busy machine isn't retried
+        config.networkTimeoutMs = 3000;
+        for (const auto& [beginning, step] : GetParam().steps)
+            journal->on(beginning, [this, step = step, isFirst = std::make_shared<bool>(true)](Orvane*) {
+                if (std::exchange(*isFirst, false)) step(*this);
+            });
+    }
+
+    std::string describeLines() const {
+        Json description(describe({"hd", "sd"}, "{}", {"main"}));
+        const Json line = Json().put("flv", backup.url("/backup/live/") + kSample);
+        if (GetParam().levels.size() > 1)
+            description.merge(Json().put("data", Json().put("hd", Json().put("backup", line))), true);
+        return description.toString();
+    }
+
+public:
+    using PlayerTest::origin;
+    using PlayerTest::player;
+    test::LiveOrigin backup{{.address = kBackupIp, .joinAfterMs = 1500}};
+};
+
+void stop(Outage& o) { o.player->stop(); }
+void drop(Outage& o) { o.origin.dropClients(); }
+void silence(Outage& o) { o.origin.silenceClients(); }
+void stall(Outage& o) { o.origin.setPace(0); }
+void goOn(Outage& o) { o.origin.setPace(1); }
+void heal(Outage& o) { o.origin.clearAnswers(); }
+void answer404(Outage& o) { o.origin.setAnswer("/", {.status = 404}); }
+void takePicturesAway(Outage& o) {
+    test::FlvFile file = test::FlvFile::parse(test::readFile(TEST_MEDIA_DIR "/h264_aac.flv"));
+    std::erase_if(file.tags, [](const test::FlvTag& tag) {
+        return tag.type == test::FlvTag::kVideo && !tag.isConfiguration();
+    });
+    o.origin.addFile("h264_aac.flv", file.bytes());
+}
+
+const OutageCase kOutages[] = {
+    {"Drop", {{"audio", drop}, {"stall end", stop}}, {kBroken}, {kMainIp, kMainIp}},
+    {"EndOfStream",
+     {{"audio", [](Outage& o) { o.origin.endClients(); }}, {"stall end", stop}},
+     {kStreamEnded},
+     {kMainIp, kMainIp}},
+    {"Silence", {{"audio", silence}, {"stall end", stop}}, {kTimedOut}, {kMainIp, kMainIp}},
+    {"Stall", {{"audio", stall}, {"stall start", goOn}, {"stall end", stop}}, {}, {kMainIp}},
+    {"StallThenCut",
+     {{"audio", silence}, {"stall start", drop}, {"stall end", stop}},
+     {kBroken},
+     {kMainIp, kMainIp}},
+    {"DropThenNotFound",
+     {{"audio", [](Outage& o) { answer404(o), drop(o); }}, {"error -201", heal}, {"stall end", stop}},
+     {kBroken, kNotFound},
+     {kMainIp, kMainIp, kMainIp}},
+    {"ChangeOfLine",
+     {{"audio", drop}, {"stall end", stop}},
+     {kBroken},
+     {kMainIp, kBackupIp},
+     1,
+     {"main", "backup"}},
+    {"DropOfSoundAlone",
+     {{"Preparing", takePicturesAway}, {"Playing", drop}, {"stall end", stop}},
+     {kBroken},
+     {kMainIp, kMainIp}},
+    {"StopInAStall", {{"audio", stall}, {"stall start", stop}}, {}, {kMainIp}},
+    {"PauseInAStall",
+     {{"audio", stall},
+      {"stall start", [](Outage& o) { o.player->pause(); }},
+      {"Paused", [](Outage& o) { goOn(o), o.player->play(); }},
+      {"stall end", stop}},
+     {},
+     {kMainIp}},
+    {"SwitchInAStall",
+     {{"audio", stall},
+      {"stall start",
+       [](Outage& o) {
+           goOn(o);
+           o.player->switchResolution(OrvaneResolutionSD, OrvaneResolutionSwitchMethodReplay);
+       }},
+      {"stall end", stop}},
+     {},
+     {kMainIp, kMainIp}},
+};
+
+TEST_P(Outage, IsOneStallForTheHostAndInTheEvents) {
+    playDescription(describeLines());
+    ASSERT_TRUE(await({"stall start", "stall end", "event play_stop"}));
+    release();  // with it the last engine has gone, and each session has sent its end
+
+    const OutageCase& outage = GetParam();
+    EXPECT_THAT(journal->lines("stall"), ElementsAre("stall start", "stall end"));
+    EXPECT_THAT(journal->lines("warning"), IsEmpty());
+    EXPECT_EQ(journal->count("error"), outage.errors.size());
+
+    std::vector<int64_t> errors, lengths;
+    for (const Json& event : journal->events("play_error")) errors.push_back(event.getLong("code"));
+    EXPECT_EQ(errors, outage.errors);
+    for (const Json& event : journal->events("stall"))
+        lengths.push_back(event.getLong("stall_end") - event.getLong("stall_start"));
+    const Json end = journal->events("play_stop").back();
+    EXPECT_EQ(end.getLong("stall_count"), outage.stallsReported);
+    EXPECT_THAT(lengths, ElementsAre(end.getLong("stall_time")));
+
+    std::vector<std::string> servers;
+    for (const Json& event : journal->events("session_stop")) servers.push_back(event.getString("cdn_ip"));
+    EXPECT_THAT(servers, UnorderedElementsAreArray(outage.servers));
+}
+
+INSTANTIATE_TEST_SUITE_P(Kinds, Outage, ValuesIn(kOutages), [](const auto& info) { return info.param.name; });
+
+}  // namespace
+}  // namespace tesselplayer::orvane
