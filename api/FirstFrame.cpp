@@ -17,6 +17,8 @@ namespace {
 // So much sound without a picture, and the sender is taken for one whose camera is off.
 constexpr int64_t kSoundAloneMs = 3000;
 constexpr int64_t kSoundCheckMs = 250;
+// A connection that has brought no more than a picture is known for a stall by then.
+constexpr int64_t kLongestWaitForSoundMs = 1000;
 
 }  // namespace
 
@@ -25,6 +27,7 @@ FirstFrame::FirstFrame(PlayerContext& player, PlayControl& control, StreamSwitch
     : mPlayer(player), mControl(control), mSwitcher(switcher), mMonitors(monitors) {
     mPlayer.thread.define(Task::kTextureRenderFirstFrame, [this] { onFirstFrameRendered(true); });
     mPlayer.thread.define(Task::kSoundAlone, [this] { checkSoundAlone(); });
+    mPlayer.thread.define(Task::kPlaysOn, [this] { endStall(); });
 }
 
 void FirstFrame::onVideoRenderStart() {
@@ -47,7 +50,9 @@ void FirstFrame::onAudioRenderStart() {
     } else if (engine.isRadioMode()) {
         TESSEL_LOGI(mPlayer.id, "player: %p, radio mode render start", mPlayer.mediaPlayerId());
         onFirstFrameRendered(true);
-    } else if (!mPlayer.session.showedFirstFrame) {
+    } else if (mPlayer.session.showedFirstFrame) {
+        endStall();
+    } else {
         wasPlayingSoundAlone() ? onFirstFrameRendered(false) : checkSoundAlone();
     }
 }
@@ -119,6 +124,18 @@ void FirstFrame::onFirstFrameRendered(bool isVideo) {
     mPlayer.play.switchedLineForError = false;
     mPlayer.session.stalls.isStalling = false;
     mPlayer.retry->reset();
+
+    // The first picture is shown as soon as it is there. Playing goes on with the sound.
+    const bool hasSound = mPlayer.play.lastAudioRenderTimeMs > 0 ||
+                          mPlayer.mediaPlayer->getIntOption(MEDIA_PLAYER_AUDIO_TRACK_ENABLE_OPTION, -1) == 1;
+    const bool awaitsSound = hasSound && !mPlayer.session.firstAudioFrameReported;
+    awaitsSound ? mPlayer.thread.schedule(Task::kPlaysOn, kLongestWaitForSoundMs) : endStall();
+}
+
+void FirstFrame::endStall() {
+    if (mPlayer.session.stalls.isStalling) return;  // another one, as the engine says
+    if (mPlayer.logger().isStalling()) mPlayer.logger().onStallEnd(TesselLiveLoggerV2::kFirstFrameAfterStall);
+    mPlayer.reportStallEnd();
 }
 
 void FirstFrame::reportFirstPicture() {
@@ -139,12 +156,10 @@ void FirstFrame::reportFirstAfterReopen() {
     const bool isSwitch = mPlayer.play.pendingResolutionSwitchReport;
     if (!isSwitch) logger.onRetry(0);
     if (!isSwitch || logger.isStalling()) mControl.reportRenderStallAcrossRestart();
-    if (logger.isStalling()) logger.onStallEnd(TesselLiveLoggerV2::kFirstFrameAfterStall);
 }
 
 void FirstFrame::reportWhatWasPending(int64_t nowMs) {
     mPlayer.reportPendingResolutionSwitch(OrvaneError(OrvaneErrorCodeNone));
-    mPlayer.reportStallEnd();
     if (std::exchange(mPlayer.play.pendingPullRestartFirstFrame, false) &&
         mPlayer.settings()->EnableReportPullRestartEvent == 1) {
         const int64_t lastMs = mPlayer.play.lastVideoRenderTimeMs;

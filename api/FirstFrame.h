@@ -23,6 +23,7 @@ private:
     void checkSoundAlone();
     void onFirstFrameRendered(bool isVideo);
     void reportFirstPicture();
+    void endStall();  // of the sessions before
     void describeAudio();
     void describeVideo();
     void describeServer();

@@ -104,6 +104,7 @@ void PlayControl::reopen(const char* callApi, int32_t sessionReason, const std::
 
     const int64_t waitMs =
         mPlayer.mediaPlayer->getLongOption(MEDIA_PLAYER_OPTION_WAIT_TIME_AFTER_FIRST_FRAME, 0);
+    mPlayer.logger().onResume();  // also where nothing was tried any more
     doStop(false, callApi);
     mPlayer.logger().setWaitTimeAfterFirstFrame(waitMs);
     mPlayer.play.isRetrying = true;

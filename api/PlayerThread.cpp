@@ -26,6 +26,7 @@ constexpr const char* kTaskNames[] = {
     "DO_PREIO_TIMEOUT",
     "DO_STALL_DELAY_RECOVERY",
     "DO_SOUND_ALONE",
+    "DO_PLAYS_ON",
 };
 static_assert(std::size(kTaskNames) == static_cast<size_t>(Task::kCount));
 

@@ -26,6 +26,7 @@ enum class Task : int32_t {
     kPreIOTimeout,
     kStallDelayRecovery,
     kSoundAlone,
+    kPlaysOn,
     kCount,
 };
 

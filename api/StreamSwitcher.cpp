@@ -81,8 +81,7 @@ void StreamSwitcher::switchResolutionInternal(const PlayState::ResolutionSwitch&
         TESSEL_LOGD(mPlayer.id,
                     "switch resolution to '%s', method: 'smooth', but not support, back to 'replay'.", name);
     mPlayer.play.switchOnResume.reset();
-    if (std::exchange(mPlayer.play.paused, false))
-        mPlayer.logger().onResume();  // the host's switch ends a pause
+    mPlayer.play.paused = false;  // the host's switch ends a pause
     mPlayer.play.pendingResolutionSwitchReport = true;
 
     if (target == TesselResolution::AO) {

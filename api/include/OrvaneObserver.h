@@ -30,8 +30,8 @@ public:
     // Once for each opening of the stream.
     virtual void onFirstAudioFrameRender(Orvane*, bool /*isFirstFrame*/) {}
 
-    // The player waits for data or reconnects: the time to show a spinner. A start may be repeated; it ends
-    // with onStallEnd, with OrvaneErrorCodeGivenUp, or when the host stops the player.
+    // The player waits for data or reconnects: the time to show a spinner. Each start has one end: when
+    // playing goes on, be it after OrvaneErrorCodeGivenUp, or when the host stops the player.
     virtual void onStallStart(Orvane*) {}
     virtual void onStallEnd(Orvane*) {}
     // Afterwards: for how long the picture stood still, or the sound was missing.

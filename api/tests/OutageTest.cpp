@@ -1,6 +1,8 @@
 // Outages of every kind: whether the notices and the quality events tell what the origin did.
 #include <gmock/gmock.h>
 
+#include <algorithm>
+
 #include "api/tests/TestHost.h"
 
 namespace tesselplayer::orvane {
@@ -56,12 +58,19 @@ void stall(Outage& o) { o.origin.setPace(0); }
 void goOn(Outage& o) { o.origin.setPace(1); }
 void heal(Outage& o) { o.origin.clearAnswers(); }
 void answer404(Outage& o) { o.origin.setAnswer("/", {.status = 404}); }
+test::FlvFile sample() { return test::FlvFile::parse(test::readFile(TEST_MEDIA_DIR "/h264_aac.flv")); }
 void takePicturesAway(Outage& o) {
-    test::FlvFile file = test::FlvFile::parse(test::readFile(TEST_MEDIA_DIR "/h264_aac.flv"));
+    test::FlvFile file = sample();
     std::erase_if(file.tags, [](const test::FlvTag& tag) {
         return tag.type == test::FlvTag::kVideo && !tag.isConfiguration();
     });
     o.origin.addFile("h264_aac.flv", file.bytes());
+}
+void answerOnePicture(Outage& o) {
+    test::FlvFile file = sample();
+    const auto isPicture = [](const test::FlvTag& tag) { return tag.isKeyFrame() && !tag.isConfiguration(); };
+    file.tags.erase(std::ranges::find_if(file.tags, isPicture) + 1, file.tags.end());
+    o.origin.setAnswer("/", {.raw = "HTTP/1.1 200 OK\r\n\r\n" + file.bytes()});
 }
 
 const OutageCase kOutages[] = {
@@ -79,6 +88,10 @@ const OutageCase kOutages[] = {
     {"DropThenNotFound",
      {{"audio", [](Outage& o) { answer404(o), drop(o); }}, {"error -201", heal}, {"stall end", stop}},
      {kBroken, kNotFound},
+     {kMainIp, kMainIp, kMainIp}},
+    {"DropThenOnePicture",
+     {{"audio", [](Outage& o) { answerOnePicture(o), drop(o); }}, {"video false", heal}, {"stall end", stop}},
+     {kBroken, kStreamEnded},
      {kMainIp, kMainIp, kMainIp}},
     {"ChangeOfLine",
      {{"audio", drop}, {"stall end", stop}},

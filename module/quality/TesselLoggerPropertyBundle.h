@@ -505,7 +505,7 @@ struct TesselLoggerPropertyBundle {
             TesselStalls recoveries;
         } errors;
 
-        int64_t pausedSince = 0;  // by the host, who waits for nothing then; 0: plays
+        int64_t pausedSince = 0;  // 0: it plays, or tries to
 
         // The last buffering stall.
         struct Stall {

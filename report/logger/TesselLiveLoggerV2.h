@@ -92,8 +92,8 @@ public:
     void onIllegalCall(const std::string& apiName);
     void onCallNotInMainThread(const std::string& apiName);
 
-    // A pause by the host. It may lie within a stall or the recovery from an error, but is no part of their
-    // time.
+    // A time in which the player tries nothing: the host has paused it, or it has given up. It may lie within
+    // a stall or the recovery from an error, but is no part of them.
     void onPause();
     void onResume();
 

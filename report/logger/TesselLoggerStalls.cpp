@@ -69,7 +69,7 @@ bool countStageStall(TesselLoggerState& s, Stage TesselStallTotals::*stage, cons
 
 void TesselLiveLoggerV2::onPause() {
     const auto s = lock();
-    s->play.pausedSince = s->now();
+    if (s->play.pausedSince == 0) s->play.pausedSince = s->now();
 }
 
 void TesselLiveLoggerV2::onResume() {
