@@ -202,6 +202,8 @@ void fill_frame(const DEC_CONTEXT* decoder, DPB_PICTURE* picture, INTERFACE_QXFR
                           (out.left >> geometry.shift_x[i]) * geometry.bytes_per_sample;
     }
     frame->bit_depth = geometry.bit_depth;
+    frame->sar_width = out.vui.sar.width;
+    frame->sar_height = out.vui.sar.height;
     frame->colour_primaries = out.vui.colour_primaries;
     frame->transfer_characteristics = out.vui.transfer_characteristics;
     frame->matrix_coeffs = out.vui.matrix_coeffs;

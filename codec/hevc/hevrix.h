@@ -71,6 +71,7 @@ struct INTERFACE_QXFRAME {
     uint8_t slice_type;   // of the first slice: 0 B, 1 P, 2 I
     int32_t poc;
     PICTURE_STATISTICS* statistics;  // with frame_statistics, else null
+    int32_t sar_width, sar_height;   // of a sample; 0 when the stream doesn't tell
 };
 
 constexpr int HEVRIX_VERSION_SIZE = 22;

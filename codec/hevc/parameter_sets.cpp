@@ -68,8 +68,7 @@ int decode_hrd_parameters(RBSP_READER* reader, HRD_COMMON* common, bool common_p
 
 // Up to the colour description: nothing behind it is used, nor what follows the VUI in the SPS.
 void decode_vui(RBSP_READER* reader, VUI_PARAMETERS* vui) {
-    constexpr uint32_t kExtendedSar = 255;
-    if (reader->flag() && reader->u(8) == kExtendedSar) reader->skip(16 + 16);
+    if (reader->flag()) vui->sar = read_sample_aspect_ratio(reader);
     if (reader->flag()) reader->skip(1);  // overscan
     vui->video_signal_type_present_flag = reader->flag();
     if (!vui->video_signal_type_present_flag) return;

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <memory>
 
+#include "codec/common/aspect_ratio.h"
 #include "codec/common/bit_reader.h"
 #include "codec/hevc/log.h"
 
@@ -37,6 +38,7 @@ struct VPS {
 };
 
 struct VUI_PARAMETERS {
+    sample_aspect_ratio sar;
     uint8_t video_signal_type_present_flag;
     uint8_t video_full_range_flag;
     uint8_t colour_primaries, transfer_characteristics, matrix_coeffs;

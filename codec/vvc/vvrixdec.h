@@ -98,6 +98,7 @@ ORVANE_EXPORT int vvrixdec_set_packet_pointer_info(vvrixdec_packet* packet, cons
 //
 // "got_frame"                 1 when the last call delivered a picture
 // "width", "height"           inside the conformance window
+// "sar_width", "sar_height"   of a sample; 0 when the stream doesn't tell
 // "data"                      (pointer) the plane's first visible sample
 // "stride", "linesize"        the plane's visible width, and the bytes from line to line
 // "pts", "opt", "simp", "poc", "key_frame", "slice_type" (0 B, 1 P, 2 I), "time" (processor time in ms)

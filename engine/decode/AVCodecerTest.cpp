@@ -50,6 +50,9 @@ struct Decoding final : AVCodecer::Output {
         if (frame->nb_samples > 0) return audioTimes.push_back(frame->pts);
         if (videoTimes.empty()) packetsForFirstPicture = videoPackets;
         videoTimes.push_back(frame->pts);
+        const AVRational sample = frame->sample_aspect_ratio;
+        const std::string shape = std::to_string(sample.num) + ":" + std::to_string(sample.den);
+        if (sampleShapes.empty() || sampleShapes.back() != shape) sampleShapes.push_back(shape);
         const auto format = static_cast<AVPixelFormat>(frame->format);
         std::vector<uint8_t> samples(av_image_get_buffer_size(format, frame->width, frame->height, 1));
         av_image_copy_to_buffer(samples.data(), static_cast<int>(samples.size()), frame->data,
@@ -62,6 +65,7 @@ struct Decoding final : AVCodecer::Output {
     TrackFormat formats[2];
     int videoPackets = 0, packetsForFirstPicture = 0;
     std::vector<int64_t> videoTimes, audioTimes;
+    std::vector<std::string> sampleShapes;  // each change
     plinthkit::Md5 md5;
 };
 
@@ -124,6 +128,14 @@ INSTANTIATE_TEST_SUITE_P(AVCodecer, Samples, testing::Range<size_t>(0, std::size
                                  name, [](char c) { return !isalnum(c); }, '_');
                              return name;
                          });
+
+// A picture of 4:3 samples would otherwise be drawn too narrow. The second ratio is none of the listed ones.
+TEST(AVCodecer, TellsTheShapeOfSamplesAlsoWhenItChanges) {
+    for (const char* name : {"hevc_anamorphic.ts", "vvc_anamorphic.flv"}) {
+        const Decoding decoding(TEST_DATA_DIR "/"s + name);
+        EXPECT_THAT(decoding.sampleShapes, testing::ElementsAre("4:3", "7:5")) << name;
+    }
+}
 
 TEST(AVCodecer, DecodesTheSameIntoTheEnginesOwnBuffers) {
     test::LiveOrigin origin;

@@ -74,6 +74,7 @@ private:
         mFrame->format = picture.bit_depth > 8 ? AV_PIX_FMT_YUV420P10LE : AV_PIX_FMT_YUV420P;
         mFrame->width = picture.width;
         mFrame->height = picture.height;
+        mFrame->sample_aspect_ratio = {picture.sar_width, picture.sar_height};
         mFrame->pts = picture.pts;
         for (int plane = 0; plane < 3; ++plane) {
             mFrame->data[plane] = picture.plane[plane];

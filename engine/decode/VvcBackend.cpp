@@ -107,6 +107,8 @@ private:
         mFrame->format = AV_PIX_FMT_YUV420P;
         mFrame->width = static_cast<int>(picture["width"]);
         mFrame->height = static_cast<int>(picture["height"]);
+        mFrame->sample_aspect_ratio = {static_cast<int>(picture["sar_width"]),
+                                       static_cast<int>(picture["sar_height"])};
         mFrame->pts = mTimes.take(picture["pts"], picture["key_frame"]);
         for (int plane = 0; plane < 3; ++plane) {
             const vvrixdec_frame* frame = picture.frame.get();

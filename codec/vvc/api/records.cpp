@@ -58,6 +58,8 @@ constexpr keyed_field<vvrixdec_frame, uint8_t* [3]> kPlanePointers[] = {KEY(fram
 constexpr keyed_field<vvrixdec_frame, int64_t> kFrameIntegers[] = {
     KEY(frame, width),
     KEY(frame, height),
+    KEY(frame, sar_width),
+    KEY(frame, sar_height),
     KEY(frame, pts),
     KEY(frame, opt),
     KEY(frame, simp),
@@ -190,6 +192,8 @@ void vvrixdec_frame::describe_format(int coded_width, int coded_height, const vv
                                      const vvrix_vui& vui) {
     width = std::max(coded_width - 2 * (window.left + window.right), 0);
     height = std::max(coded_height - 2 * (window.top + window.bottom), 0);
+    sar_width = vui.vui_sar.width;
+    sar_height = vui.vui_sar.height;
     color_info_present_flag = vui.vui_colour_description_present_flag;
     video_full_range_flag = vui.vui_full_range_flag;
     color_primaries = vui.vui_colour_primaries;

@@ -48,6 +48,7 @@ struct vvrixdec_frame {
     void describe_format(int coded_width, int coded_height, const vvrix_window& window, const vvrix_vui& vui);
     void describe(const vvrix_picture& picture);
 
+    int64_t sar_width = 0, sar_height = 0;
     int64_t width = 0, height = 0, pts = 0, opt = 0, simp = 0, time = 0;
     int64_t stride[3] = {}, linesize[3] = {};
     uint8_t* data[3] = {};

@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <optional>
 
+#include "codec/common/aspect_ratio.h"
 #include "codec/common/pool.h"
 
 class vvrix_syntax_reader;
@@ -61,6 +62,7 @@ struct vvrix_window {
 enum { VVRIX_COLOUR_UNSPECIFIED = 2 };
 
 struct vvrix_vui {
+    sample_aspect_ratio vui_sar;
     bool vui_colour_description_present_flag = false, vui_full_range_flag = false;
     uint8_t vui_colour_primaries = VVRIX_COLOUR_UNSPECIFIED;
     uint8_t vui_transfer_characteristics = VVRIX_COLOUR_UNSPECIFIED;

@@ -278,13 +278,12 @@ void skip_timing_hrd_parameters(int max_sublayers_minus1, vvrix_syntax_reader* r
 
 // vui_payload(). False when its size doesn't fit its contents.
 bool decode_vui(vvrix_vui* vui, int64_t payload_size, vvrix_syntax_reader* reader) {
-    constexpr uint32_t kExtendedSar = 255;
     const int64_t end = reader->bits_read() + 8 * payload_size;
     const bool progressive = reader->flag(), interlaced = reader->flag();
     reader->skip(2);
-    if (reader->flag()) {  // aspect ratio
-        reader->skip(1);
-        if (reader->u(8) == kExtendedSar) reader->skip(16 + 16);
+    if (reader->flag()) {
+        reader->skip(1);  // vui_aspect_ratio_constant_flag
+        vui->vui_sar = read_sample_aspect_ratio(reader);
     }
     if (reader->flag()) reader->skip(1);  // overscan
     vui->vui_colour_description_present_flag = reader->flag();
