@@ -1,6 +1,7 @@
 #include "platform/beaconry.h"
 
-#include <map>
+#include <algorithm>
+#include <functional>
 
 #include "platform/broken_pipe.h"
 #include "platform/curl_setup.h"
@@ -12,13 +13,14 @@ namespace beaconry {
 namespace {
 
 using platform::RecordQueue;
-using namespace std::chrono_literals;
 
 constexpr long kConnectTimeoutMs = 3000;
 constexpr long kRequestTimeoutMs = 8000;
-constexpr int kAttempts = 3;
-constexpr auto kPauseAfterFailure = 250ms;
+constexpr size_t kMostBytesOfBody = 512 << 10;  // servers often refuse more than 1 MB
 constexpr long kFirstStatusOfNoSuccess = 300;
+constexpr long kFirstStatusOfServerTrouble = 500;
+
+bool introducesEvents(const std::string& record) { return record.front() != char(Kind::kEvent); }
 
 size_t ignoreAnswer(char*, size_t size, size_t count, void*) { return size * count; }
 
@@ -33,35 +35,39 @@ public:
                                                                                  : "https://" + address),
           mQueue(
               "Beaconry",
-              [this](const auto& records, const auto& isCancelled) { return deliver(records, isCancelled); },
-              std::move(log)) {}
+              [this](auto& records, const auto& isCancelled) { return deliver(records, isCancelled); },
+              std::move(log), introducesEvents) {}
 
     void push(std::string record) { mQueue.push(std::move(record)); }
 
 private:
-    std::string deliver(const RecordQueue::Records& records, const std::atomic<bool>& isCancelled) {
-        std::string body;
-        for (const char kind : {char(Kind::kCommonHeader), char(Kind::kStart), char(Kind::kHeaderRecord)})
-            body += mOwed[kind];
-        for (const std::string& record : records) body += record;
-
-        std::string failure = post(body, isCancelled);
-        for (int attempt = 1; attempt < kAttempts && !failure.empty() && !isCancelled; ++attempt) {
-            std::this_thread::sleep_for(attempt * kPauseAfterFailure);
-            failure = post(body, isCancelled);
+    std::string deliver(RecordQueue::Records& records, const std::atomic<bool>& isCancelled) {
+        std::string refusal;
+        while (!std::ranges::all_of(records, introducesEvents)) {
+            std::string body;
+            auto end = records.begin();
+            for (bool hasEvent = false; end != records.end() && (!hasEvent || body.size() < kMostBytesOfBody);
+                 ++end) {
+                hasEvent |= !introducesEvents(*end);
+                body += *end;
+            }
+            const auto [status, trouble] = post(body, isCancelled);
+            if (status == 0 || status >= kFirstStatusOfServerTrouble) return trouble;
+            if (status < kFirstStatusOfNoSuccess) {
+                records.erase(records.begin(), end);
+                continue;
+            }
+            // It would refuse these events again. Who sends them it has yet to learn.
+            refusal = trouble;
+            records.erase(std::remove_if(records.begin(), end, std::not_fn(introducesEvents)), end);
         }
-        if (failure.empty()) {
-            mOwed.clear();
-        } else {
-            for (const std::string& record : records)
-                if (record.front() != char(Kind::kEvent)) mOwed[record.front()] = record;
-        }
-        return failure;
+        return refusal;
     }
 
-    std::string post(const std::string& body, const std::atomic<bool>& isCancelled) {
+    // The answer's status, or 0 where there was none, and what went wrong.
+    std::pair<long, std::string> post(const std::string& body, const std::atomic<bool>& isCancelled) {
         CURL* curl = mCurl.get();
-        if (!curl) return "no HTTP client";
+        if (!curl) return {0, "no HTTP client"};
         curl_easy_setopt(curl, CURLOPT_URL, mUrl.c_str());
         curl_easy_setopt(curl, CURLOPT_HTTPHEADER, mHeaders.get());
         curl_easy_setopt(curl, CURLOPT_POSTFIELDS, body.data());
@@ -75,10 +81,10 @@ private:
 
         const platform::BrokenPipeGuard guard;
         if (const CURLcode result = curl_easy_perform(curl); result != CURLE_OK)
-            return curl_easy_strerror(result);
+            return {0, curl_easy_strerror(result)};
         long status = 0;
         curl_easy_getinfo(curl, CURLINFO_RESPONSE_CODE, &status);
-        return status < kFirstStatusOfNoSuccess ? "" : "the receiver answers " + std::to_string(status);
+        return {status, "the receiver answers " + std::to_string(status)};
     }
 
     struct Free {
@@ -91,8 +97,6 @@ private:
     const std::string mUrl;
     const platform::CurlList mHeaders{curl_slist_append(nullptr, "Content-Type: application/octet-stream")};
     const std::unique_ptr<CURL, Free> mCurl{platform::makeCurlEasy().release()};
-    // By kind, the records of lost batches that say who is sending. Later events mean nothing without them.
-    std::map<char, std::string> mOwed;
     RecordQueue mQueue;
 };
 

@@ -1,13 +1,15 @@
 #include "platform/record_queue.h"
 
+#include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "platform/thread.h"
 
 namespace platform {
 
-RecordQueue::RecordQueue(const std::string& threadName, Deliver deliver, Log log)
-    : mDeliver(std::move(deliver)), mLog(std::move(log)), mThread([this, threadName] {
+RecordQueue::RecordQueue(const std::string& threadName, Deliver deliver, Log log, IsPreface isPreface)
+    : mDeliver(std::move(deliver)), mLog(std::move(log)), mIsPreface(isPreface), mThread([this, threadName] {
           setCurrentThreadName(threadName);
           run();
       }) {}
@@ -25,10 +27,8 @@ RecordQueue::~RecordQueue() {
 void RecordQueue::push(std::string record) {
     {
         std::lock_guard lock(mMutex);
-        for (mBytes += record.size(); mBytes > kMostBytes && !mRecords.empty(); mRecords.pop_front()) {
-            mBytes -= mRecords.front().size();
-            mHasDropped = true;
-        }
+        mBytes += record.size();
+        makeRoom();
         mRecords.push_back(std::move(record));
     }
     mChanged.notify_all();
@@ -36,30 +36,67 @@ void RecordQueue::push(std::string record) {
 
 void RecordQueue::flush() {
     std::unique_lock lock(mMutex);
-    mChanged.wait_for(lock, kLongestWait, [this] { return mRecords.empty() && !mIsDelivering; });
+    const auto isDone = [this] { return !hasWork() && mEndedAttempts == mBegunAttempts; };
+    if (isDone()) return;
+    mIsUrgent = true;
+    mChanged.notify_all();
+    const uint64_t next = mBegunAttempts + 1;  // one that runs already lacks what came after it began
+    mChanged.wait_for(lock, kLongestWait, [&] { return isDone() || mEndedAttempts >= next; });
 }
 
+void RecordQueue::makeRoom() {
+    while (mBytes > kMostBytes && !mRecords.empty()) {
+        auto oldest = std::ranges::find_if_not(mRecords, mIsPreface);
+        if (oldest == mRecords.end()) oldest = mRecords.begin();
+        mBytes -= oldest->size();
+        mRecords.erase(oldest);
+        mHasDropped = true;
+    }
+}
+
+bool RecordQueue::hasWork() const { return !std::ranges::all_of(mRecords, mIsPreface); }
+
 void RecordQueue::run() {
-    bool wasInTrouble = false;
+    enum Trouble { kNone, kDelay, kLoss } logged = kNone;
+    const auto log = [&](Trouble trouble, const std::string& reason) {
+        if (trouble > logged && mLog)
+            mLog((trouble == kLoss ? "events are lost: " : "events have to wait: ") + reason);
+        logged = trouble == kNone ? kNone : std::max(trouble, logged);
+    };
+    std::chrono::milliseconds pause{0};
+    std::string reason;
+
     std::unique_lock lock(mMutex);
     while (true) {
-        mChanged.wait(lock, [this] { return mIsCancelled || !mRecords.empty(); });
-        if (mIsCancelled) return;
-        const Records records = std::exchange(mRecords, {});
-        const bool hasDropped = std::exchange(mHasDropped, false);
+        mChanged.wait_for(lock, pause, [this] { return mIsCancelled || mIsUrgent; });
+        mChanged.wait(lock, [this] { return mIsCancelled || hasWork(); });
+        if (mIsCancelled) break;
+        Records records = std::exchange(mRecords, {});
         mBytes = 0;
-        mIsDelivering = true;
+        mIsUrgent = false;
+        const bool hasDropped = std::exchange(mHasDropped, false);
+        ++mBegunAttempts;
         lock.unlock();
-
-        std::string trouble = mDeliver(records, mIsCancelled);
-        if (trouble.empty() && hasDropped) trouble = "they come faster than they leave";
-        if (!trouble.empty() && !wasInTrouble && mLog) mLog("events are lost: " + trouble);
-        wasInTrouble = !trouble.empty();
-
+        reason = mDeliver(records, mIsCancelled);
         lock.lock();
-        mIsDelivering = false;
+
+        const bool isDelayed = !std::ranges::all_of(records, mIsPreface);
+        for (const std::string& record : records) mBytes += record.size();
+        mRecords.insert(mRecords.begin(), std::make_move_iterator(records.begin()),
+                        std::make_move_iterator(records.end()));
+        makeRoom();
+        pause = reason.empty() ? pause.zero() : std::clamp(pause * 2, kFirstPause, kLongestPause);
+        lock.unlock();
+        if (hasDropped && reason.empty()) reason = "they come faster than they leave";
+        log(reason.empty() ? kNone : hasDropped || !isDelayed ? kLoss : kDelay, reason);
+        lock.lock();
+
+        ++mEndedAttempts;
         mChanged.notify_all();
     }
+    if (!hasWork()) return;
+    lock.unlock();
+    log(kLoss, reason);
 }
 
 }  // namespace platform

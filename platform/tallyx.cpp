@@ -58,7 +58,7 @@ public:
     EventFile(const Settings& settings, int64_t deviceId)
         : mFile(settings.dbDir + "/events.jsonl", settings.dbDir + "/events.1.jsonl"),
           mQueue(
-              "Tallyx", [this](const RecordQueue::Records& events, const auto&) { return write(events); },
+              "Tallyx", [this](RecordQueue::Records& events, const auto&) { return write(events); },
               settings.log) {
         mHeader = "{\"device_id\":" + jsonText(std::to_string(deviceId));
         for (const auto& [key, value] : settings.header)
@@ -75,9 +75,9 @@ public:
     void flush() { mQueue.flush(); }
 
 private:
-    std::string write(const RecordQueue::Records& events) {
-        for (const std::string& event : events)
-            if (!mFile.append(withoutBlanks(event) + "\n"))
+    std::string write(RecordQueue::Records& events) {
+        for (; !events.empty(); events.pop_front())
+            if (!mFile.append(withoutBlanks(events.front()) + "\n"))
                 return std::generic_category().message(errno) + ", " + mFile.path();
         return {};
     }

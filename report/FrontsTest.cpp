@@ -115,12 +115,12 @@ TEST(RecordQueue, DropsTheOldestWhileDeliveryHangs) {
     std::string delivered;
     RecordQueue queue(
         "Test",
-        [&](const RecordQueue::Records& records, const auto&) {
+        [&](RecordQueue::Records& records, const auto&) {
             if (delivered.empty()) {
                 hanging.set_value();
                 released.get_future().wait();
             }
-            for (const std::string& record : records) delivered += record[0];
+            for (; !records.empty(); records.pop_front()) delivered += records.front()[0];
             return "";
         },
         [&](const std::string& line) { logged.set_value(line); });
@@ -130,6 +130,26 @@ TEST(RecordQueue, DropsTheOldestWhileDeliveryHangs) {
     released.set_value();
     EXPECT_THAT(logged.get_future().get(), HasSubstr("lost"));
     EXPECT_EQ(delivered, "aef");
+}
+
+TEST(RecordQueue, KeepsInOrderWhatCantLeaveYetAsFarAsThereIsRoom) {
+    using platform::RecordQueue;
+    std::atomic<bool> isBack = false;
+    std::string delivered;
+    RecordQueue queue(
+        "Test",
+        [&](RecordQueue::Records& records, const auto&) {
+            if (!isBack) return "the server is away";
+            for (; !records.empty(); records.pop_front()) delivered += records.front()[0];
+            return "";
+        },
+        nullptr, [](const std::string& record) { return record == "introduction"; });
+    queue.push("introduction");
+    for (const char letter : "abcdef"s) queue.push(std::string(RecordQueue::kMostBytes / 2 - 20, letter));
+    queue.flush();
+    isBack = true;
+    queue.flush();
+    EXPECT_EQ(delivered, "ief");
 }
 
 TEST(EventRecords, FollowTheWireFormat) {

@@ -66,7 +66,7 @@ public:
     Receiver() {
         mServer.Post("/", [this](const httplib::Request& request, httplib::Response& response) {
             std::lock_guard lock(mMutex);
-            response.status = mRefusals-- > 0 ? 503 : 200;
+            response.status = mRefusals-- > 0 ? mRefusal.load() : 200;
             if (response.status == 200) decode(request.body);
             mChanged.notify_all();
         });
@@ -81,7 +81,10 @@ public:
     }
 
     std::unique_lock<std::mutex> hang() { return std::unique_lock(mMutex); }
-    void refuse(int requests) { mRefusals = requests; }
+    void refuse(int requests, int status) {
+        mRefusal = status;
+        mRefusals = requests;
+    }
     void awaitRefusals() {
         std::unique_lock lock(mMutex);
         mChanged.wait(lock, [&] { return mRefusals <= 0; });
@@ -114,7 +117,7 @@ private:
     std::thread mThread;
     std::mutex mMutex;
     std::condition_variable mChanged;
-    std::atomic<int> mRefusals = 0;
+    std::atomic<int> mRefusals = 0, mRefusal = 0;
     std::vector<Record> mRecords;
 };
 
@@ -240,10 +243,22 @@ TEST_F(EventLog, PostsToTheServerThatTheHostNamedWithoutWaitingForIt) {
     EXPECT_THAT(takeLines(), testing::IsEmpty());
 }
 
-TEST_F(EventLog, AServerThatComesBackLearnsWhoIsSending) {
-    constexpr int kAttemptsOfABatch = 3;
+TEST_F(EventLog, NoEventIsLostWhileTheServerIsInTrouble) {
     Receiver receiver;
-    receiver.refuse(kAttemptsOfABatch);
+    receiver.refuse(4, 503);
+    TestLoggedPlayer player;
+    player.config.setAppInfoFetcher(fetcher);
+    player.eventLog->updateReportSDKSetting(1, 0, receiver.url, "");
+    playOnce(player);
+    Keys keys;
+    for (const auto& record : receiver.awaitEvent("play_stop"))
+        if (record.kind == Kind::kEvent) keys.push_back(receiver.keyOf(record));
+    EXPECT_EQ(keys, kWholePlay);
+}
+
+TEST_F(EventLog, AServerThatRefusesABatchStillLearnsWhoIsSending) {
+    Receiver receiver;
+    receiver.refuse(1, 400);
     TestLoggedPlayer player;
     player.config.setAppInfoFetcher(fetcher);
     player.eventLog->updateReportSDKSetting(1, 0, receiver.url, "");
