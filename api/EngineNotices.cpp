@@ -77,6 +77,7 @@ void EngineNotices::onPrepared(MediaPlayer* player) {
     if (!isCurrent(player) || mPlayer.session.failed) return;
     mPlayer.logger().onPrepared();
     mPlayer.setStatus(OrvaneStatusPrepared);
+    mLoudness.onPrepared();
 }
 
 void EngineNotices::onCompleted(MediaPlayer* player) {

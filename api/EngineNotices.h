@@ -26,7 +26,8 @@ public:
           mStalls(player, control, switcher),
           mLoudness(player) {}
 
-    void reportVideoSize();  // after cropping
+    void reportVideoSize();                          // after cropping
+    void onSei(std::string text, int64_t type = 0);  // of the engine that plays
 
 private:
     using MediaPlayer = module::TesselMediaPlayer;
@@ -44,7 +45,6 @@ private:
     void steerPlay(int32_t what, int64_t value);
     void feedReports(int32_t what, int64_t value);
     void onOutOfSyncEnd(int64_t pts);
-    void onSei(std::string text, int64_t type);
 
     PlayerContext& mPlayer;
     PlayControl& mControl;

@@ -131,7 +131,7 @@ private:
     StreamSwitcher mSwitcher{mPlayer, mControl};
     Recovery mRecovery{mPlayer, mControl, mSwitcher};
     EngineNotices mNotices{mPlayer, mControl, mSwitcher, mRecovery, mMonitors};
-    TraitRelay mTraits{mPlayer};
+    TraitRelay mTraits{mPlayer, mNotices};
     PullControl mPullControl{mPlayer, mPreparation, mControl, mSwitcher};
     StrategyPort mStrategyPort{mPlayer, mPreparation.url()};
     std::atomic<bool> mInitDone = false;

@@ -6,10 +6,12 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "api/TesselStallWindowCounter.h"
 #include "api/include/OrvaneTypes.h"
 #include "core/base/TesselUtils.h"
+#include "core/json/TesselJSON.h"
 #include "module/stream/TesselStreamChoice.h"
 
 namespace tesselplayer::orvane {
@@ -142,7 +144,8 @@ struct SessionState {
         bool balance2Applied = false;
         bool thirdPublishBalanceApplied = false;
         bool strategy3Started = false;
-        std::array<float, 4> strategy3Values{};  // as the engine has them
+        std::array<float, 4> strategy3Values{};     // as the engine has them
+        std::vector<base::TesselJSONObject> early;  // what came before the engine was prepared
     } loudness;
 };
 

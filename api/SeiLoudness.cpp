@@ -37,6 +37,9 @@ constexpr std::pair<const char*, const TesselOptionKey*> kStrategy3Values[] = {
 }  // namespace
 
 void SeiLoudness::onSei(const TesselJSONObject& sei) {
+    // The engine has no sound yet that it could balance.
+    if (mPlayer.facts.status == OrvaneStatusPreparing) return mPlayer.session.loudness.early.push_back(sei);
+
     const auto settings = mPlayer.settings();
     if (settings->EnableTonalkitProcess == 1) setTonalkitProcessBySEI(sei);
     if (isStrategy3Wanted()) setAudioLiveBalance3BySEI(sei);
@@ -53,6 +56,10 @@ void SeiLoudness::onSei(const TesselJSONObject& sei) {
         setAudioLiveBalance2BySEI(sei.optJSONObject("audio_loudness"), "integrated_source_loudness",
                                   "integrated_source_peak", Publisher::kThird);
     }
+}
+
+void SeiLoudness::onPrepared() {
+    for (const TesselJSONObject& sei : std::exchange(mPlayer.session.loudness.early, {})) onSei(sei);
 }
 
 void SeiLoudness::setTonalkitProcessBySEI(const TesselJSONObject& sei) {

@@ -12,6 +12,7 @@ public:
     explicit SeiLoudness(PlayerContext& player) : mPlayer(player) {}
 
     void onSei(const base::TesselJSONObject& sei);
+    void onPrepared();
 
 private:
     enum class Publisher { kOwn, kThird };

@@ -30,8 +30,8 @@ void TraitRelay::openLiveTrait() {
 void TraitRelay::onSeiImmediately(int32_t size, const char* content) {
     if (size <= 0 || !content) return;
     mPlayer.thread.postTask([this, text = std::string(content, size)] {
-        TESSEL_LOGD(mPlayer.id, "size: %zu content: %s", text.size(), text.c_str());
-        mPlayer.observer->onReceiveSeiMessage(mPlayer.owner, text.c_str());
+        TESSEL_LOGD(mPlayer.id, "size: %zu", text.size());
+        mNotices.onSei(text);
     });
 }
 

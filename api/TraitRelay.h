@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <string>
 
+#include "api/EngineNotices.h"
 #include "api/PlayerContext.h"
 
 namespace tesselplayer::orvane {
@@ -12,7 +13,7 @@ namespace tesselplayer::orvane {
 // The public operations are for the player's thread. What a stopped engine has left on the way is dropped.
 class TraitRelay final : private module::TesselLiveTraitCallback, private module::TesselVoiceTraitCallback {
 public:
-    explicit TraitRelay(PlayerContext& player) : mPlayer(player) {}
+    TraitRelay(PlayerContext& player, EngineNotices& notices) : mPlayer(player), mNotices(notices) {}
 
     void openLiveTrait();
     void enableAudioFrameObserver(bool enable, bool enableRendering, OrvaneAudioBufferType bufferType);
@@ -34,6 +35,7 @@ private:
     void postAudio(PlayerThread::Work work);
 
     PlayerContext& mPlayer;
+    EngineNotices& mNotices;
     module::TesselTraitType mVoiceTraitType = module::TesselTraitType::kUnknown;  // none is open
     module::AudioMediaInfo mAudioDeviceFormat;
     OrvaneAudioBufferType mAudioFrameBufferType = OrvaneAudioBufferTypeUnknown;

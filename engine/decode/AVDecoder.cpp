@@ -149,9 +149,14 @@ void AVDecoder::pushFrame(AVBuffer* buffer) {
         return;
     }
     mQueue.push(buffer);
+    waitForRoom();
+}
 
-    if (!isFull()) return;
-    while (isFull() && isWanted()) waitForWake();
+void AVDecoder::waitForRoom(int64_t notBeforeMs) {
+    const auto leftMs = [=] { return std::max<int64_t>(notBeforeMs - av_gettime_ms(), 0); };
+    if (!isFull() && leftMs() == 0) return;
+    while (isWanted() && isFull()) waitForWake();
+    while (isWanted() && leftMs() > 0) waitForWake(static_cast<int32_t>(leftMs()));
     mStalls.forgive();  // waiting for the reader is no stall
     mStalls.step(*this);
 }

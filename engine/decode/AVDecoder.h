@@ -47,7 +47,8 @@ protected:
     // A copy of the input's parameter that the frame's format is to be written into. Queue it with push().
     AVBuffer* newParameter() const { return mInputParameter->clone(); }
     void push(AVBuffer* packOrParameter) { mQueue.push(packOrParameter); }
-    void pushFrame(AVBuffer* buffer);  // waits for room
+    void pushFrame(AVBuffer* buffer);           // waits for room
+    void waitForRoom(int64_t notBeforeMs = 0);  // in av_gettime_ms()
 
     bool hasDecoded() const { return mFirstDecodedTime != 0; }
     int32_t runSerial() const { return mRunSerial; }
@@ -65,7 +66,7 @@ private:
     void reportPrepared();
     void endStream(int32_t code);
     bool isWanted() const { return !mIsInterrupted && mRunSerial >= mSerial; }
-    bool isFull() const { return mQueue.count() >= mMaxQueuedFrames; }
+    bool isFull() const { return mQueue.count() >= mMaxQueuedFrames || mQueue.packBytes() >= kMostPackBytes; }
 
     const Role mRole;
     MeteredQueue mQueue;

@@ -107,17 +107,34 @@ void VideoDecoder::onSei(uint32_t type, Bytes payload, int64_t ptsMs) {
     auto sei = std::make_unique<AVBlankBuffer>(pack::kSeiText, key::kPts, ptsMs, key::kSeiType, int64_t{type},
                                                key::kSerial, runSerial());
     sei->assign(payload.data(), static_cast<int32_t>(payload.size()), 1);
+    const int64_t bytes = sei->size();
     const auto live = panel().traits().get<AVLiveCallback>();
+    if (live && isText) live->onTaggedText(sei.get());
     if (!isText) {
         if (live) live->onRawData(sei.get());
-        return;
-    }
-    if (live) live->onTaggedText(sei.get());
-    if (live && !hasDecoded() && panel().intField(option::kEnableNotifySeiImmediatelyBeforeFirstframe) > 0) {
-        live->onSeiImmediately(static_cast<const uint8_t*>(sei->data()), static_cast<int32_t>(sei->size()));
+    } else if (live && goesAhead(type)) {
+        live->onSeiImmediately(static_cast<const uint8_t*>(sei->data()), static_cast<int32_t>(bytes));
     } else {
         push(sei.release());
     }
+    waitForRoom(timeForMoreSei(bytes));
+}
+
+// Before the first picture a text may reach the host past the queues, but without its type, which tells those
+// apart that aren't for the host.
+bool VideoDecoder::goesAhead(uint32_t type) const {
+    return type != kSenderStatistics && !hasDecoded() &&
+           panel().intField(option::kEnableNotifySeiImmediatelyBeforeFirstframe) > 0;
+}
+
+// Pictures are held back until they are due. Messages without pictures would reach the host as fast as the
+// server sends them, and wait there in queues that nothing measures.
+int64_t VideoDecoder::timeForMoreSei(int64_t bytes) {
+    constexpr int64_t kBytesPerMs = 8 << 10, kBurstBytes = 8 << 20, kOverheadBytes = 4 << 10;
+    const int64_t nowMs = av_gettime_ms();
+    const int64_t paid = (nowMs - std::exchange(mSeiDebtTimeMs, nowMs)) * kBytesPerMs;
+    mSeiDebtBytes = std::max<int64_t>(mSeiDebtBytes - paid, 0) + bytes + kOverheadBytes;
+    return nowMs + std::max<int64_t>(mSeiDebtBytes - kBurstBytes, 0) / kBytesPerMs;
 }
 
 int32_t VideoDecoder::getIntValue(uint32_t key, int32_t defaultValue) {

@@ -30,6 +30,8 @@ private:
     void onFrame(AVFrame* frame) override;
     void onSei(uint32_t type, Bytes payload, int64_t ptsMs) override;
 
+    bool goesAhead(uint32_t type) const;
+    int64_t timeForMoreSei(int64_t bytes);
     void announce(const PictureFormat& format);
     PictureFormat format() const;
 
@@ -37,6 +39,7 @@ private:
         makeStrong<BufferRecycler<ffmpeg::FFVideoBuffer>>();
     int64_t mLastPts = 0;
     int32_t mSeiOfPacket = 0;
+    int64_t mSeiDebtBytes = 0, mSeiDebtTimeMs = 0;
 
     mutable std::mutex mMutex;  // guards mFormat
     PictureFormat mFormat;

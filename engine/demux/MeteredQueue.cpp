@@ -12,10 +12,12 @@ void MeteredQueue::stop() {
 }
 
 void MeteredQueue::account(AVBuffer& buffer, int sign) {
-    // What any buffer takes, so that a flood of tiny ones fills the queue too.
-    constexpr int64_t kOverheadBytes = 512;
-    mBytes += sign * (buffer.size() + kOverheadBytes);
-    if (buffer.kind() == AVBuffer::kControl) return;
+    const int64_t bytes = sign * (buffer.size() + kBufferOverheadBytes);
+    mBytes += bytes;
+    if (buffer.kind() == AVBuffer::kControl) {
+        mPackBytes += bytes;
+        return;
+    }
     mCount += sign;
     const bool isPacket = buffer.kind() == AVBuffer::kPacket;
     mDurationMs += sign * (isPacket ? buffer.getInt64Value(key::kFrameDurationMs, 0)

@@ -7,7 +7,7 @@
 
 namespace com::zq::qxm::player {
 
-// Any thread. Packs and parameters keep their place among the packets or frames, and don't count.
+// Any thread. Packs and parameters keep their place among the packets or frames, and count in bytes only.
 class MeteredQueue {
 public:
     MeteredQueue() = default;
@@ -27,6 +27,7 @@ public:
     int32_t count() const { return mCount; }
     int64_t durationMs() const { return mDurationMs; }
     int64_t bytes() const { return mBytes; }
+    int64_t packBytes() const { return mPackBytes; }
     bool isEmpty();  // of packs too
 
 private:
@@ -35,7 +36,7 @@ private:
 
     StreamBufferList mList;
     std::atomic<int32_t> mCount = 0;
-    std::atomic<int64_t> mDurationMs = 0, mBytes = 0;
+    std::atomic<int64_t> mDurationMs = 0, mBytes = 0, mPackBytes = 0;
 };
 
 }  // namespace com::zq::qxm::player

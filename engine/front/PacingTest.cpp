@@ -42,6 +42,25 @@ bool hasLeftOut(const Record& record, int64_t ms) {
            }) != record.pictures.end();
 }
 
+// A few pictures, then SEI texts that belong to none.
+std::string textsWithoutPictures(int count, int bytes) {
+    auto file = test::FlvFile::parse(test::readFile(mediaPath("h264_aac.flv")));
+    std::erase_if(file.tags, [](const FlvTag& tag) { return tag.timeMs > 3 * kFrameMs; });
+    FlvTag configuration = *std::ranges::find_if(
+        file.tags, [](const FlvTag& tag) { return tag.type == FlvTag::kVideo && tag.isConfiguration(); });
+    configuration.timeMs = 4 * kFrameMs;
+    configuration.body += '\0';  // a new one: no picture before the next key frame
+    file.tags.push_back(configuration);
+
+    const std::string unit = std::string("\x06\x64") + std::string(bytes / 0xFF, '\xFF') +
+                             static_cast<char>(bytes % 0xFF) + '{' + std::string(bytes - 1, 'x') + "\x80";
+    std::string body("\x27\x01\0\0\0", 5);
+    for (int shift = 24; shift >= 0; shift -= 8) body += static_cast<char>(unit.size() >> shift);
+    for (int i = 0; i < count; ++i)
+        file.tags.push_back({FlvTag::kVideo, configuration.timeMs + (i + 1) * kFrameMs, body + unit});
+    return file.bytes();
+}
+
 auto reachesPts(int64_t ms) {
     return
         [ms](const Record& record) { return !record.pictures.empty() && record.pictures.back().ptsMs >= ms; };
@@ -220,6 +239,28 @@ TEST(Pacing, SoundThatGoesOnAfterAGapWaitsForItsPictures) {
     EXPECT_GE(av_gettime_wallclock_ms() - firstPictureTime, 1400);
     ASSERT_TRUE(play.await(reachesPts(2200)));
     EXPECT_FALSE(hasLeftOut(play.record(), 2 * kFrameMs));
+}
+
+TEST(Pacing, TextsFillTheQueuesAsPicturesDo) {
+    constexpr int kTexts = 400, kTextBytes = 64 << 10;
+    test::LiveOrigin origin;
+    origin.addFile("texts.flv", textsWithoutPictures(kTexts, kTextBytes));
+    const TestOptions options = liveOptions({{option::kDecodeExternInfo, 1}});
+    {
+        TestPlay paused(origin.url("/file/texts.flv"), options);
+        paused.start();
+        paused->pause();
+        EXPECT_TRUE(eventually([&] {
+            return paused->getQuery().getDynamicInt64(Int64DynamicKey(option::kVideoBufferLength), 0) >=
+                   kTexts / 2 * kFrameMs;
+        }));
+    }
+    // Without a picture to wait for, they still come no faster than a host can take them.
+    constexpr int64_t kFastestMs = 1500;
+    const int64_t startMs = av_gettime_ms();
+    TestPlay play(origin.url("/file/texts.flv"), options);
+    EXPECT_TRUE(play.start().await(notice::kSei, kTexts));
+    EXPECT_GE(av_gettime_ms() - startMs, kFastestMs);
 }
 
 TEST(Pacing, ShowsOnlyTheShareOfPicturesThatTheHostAllows) {

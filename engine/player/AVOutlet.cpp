@@ -4,6 +4,7 @@
 
 #include "engine/player/AVSetting.h"
 #include "engine/player/JsonText.h"
+#include "runtime/engine/StreamBufferList.h"
 
 namespace com::zq::qxm::player {
 
@@ -11,7 +12,6 @@ namespace {
 
 constexpr char kLogFile[] = "av_outlet";
 constexpr int32_t kNoBackClockType = 2;
-constexpr size_t kMaxTimedPacks = 256;  // texts whose time never comes must not pile up
 
 AVClock::Kind clockKind(AVValue& panel) {
     return panel.getIntValue(option::kClockType, 0) == kNoBackClockType ? AVClock::kNoBack : AVClock::kNormal;
@@ -71,6 +71,7 @@ int32_t AVOutlet::close() {
 void AVOutlet::dropStreamState() {
     for (AVBuffer* pack : mTimedPacks) pack->release();
     mTimedPacks.clear();
+    mTimedPackBytes = 0;
     mLastDeliveredPts = -1;
     keepParameter(nullptr);
 }
@@ -157,8 +158,10 @@ void AVOutlet::deliverFrameToHost(AVBuffer* frame) {
 void AVOutlet::keepTimedPack(AVBuffer* pack) {
     // Texts come in decoding order.
     const auto ptsOf = [](AVBuffer* buffer) { return buffer->getInt64Value(key::kPts, 0); };
+    mTimedPackBytes += pack->size() + kBufferOverheadBytes;
     mTimedPacks.insert(std::ranges::upper_bound(mTimedPacks, ptsOf(pack), {}, ptsOf), pack);
-    if (!mSyncedSei || mTimedPacks.size() > kMaxTimedPacks) deliverAllTimedPacks();
+    // Texts whose time never comes must not pile up.
+    if (!mSyncedSei || mTimedPackBytes > kMostPackBytes) deliverAllTimedPacks();
 }
 
 void AVOutlet::deliverTimedPacks(AVBuffer* frame) {
@@ -173,6 +176,7 @@ void AVOutlet::deliverTimedPacksUpTo(int64_t ptsMs) {
     while (!mTimedPacks.empty() && mTimedPacks.front()->getInt64Value(key::kPts, 0) <= ptsMs) {
         AVBuffer* pack = mTimedPacks.front();
         mTimedPacks.pop_front();
+        mTimedPackBytes -= pack->size() + kBufferOverheadBytes;
         computeSeiDelay(*pack);
         post(MessageKind::kSeiNeedToNotify, notice::kSei,
              static_cast<int32_t>(pack->getInt64Value(key::kSeiType, 0)), pack);

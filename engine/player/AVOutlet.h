@@ -85,6 +85,7 @@ private:
     uint32_t clockKey() const { return isAudio() ? key::kAudioClock : key::kVideoClock; }
 
     std::deque<AVBuffer*> mTimedPacks;
+    int64_t mTimedPackBytes = 0;
     int64_t mLastDeliveredPts = -1;
     std::atomic<int64_t> mFirstSeiDelay{0}, mCurrentSeiDelay{0};
     std::atomic<int64_t> mSeekRenderedTimeMs{0};

@@ -10,6 +10,11 @@
 
 namespace com::zq::qxm::player {
 
+// Counted for each buffer of a queue, so that a flood of tiny ones fills it too.
+constexpr int64_t kBufferOverheadBytes = 512;
+// A queue that is measured in frames is full as well when its packs take this much.
+constexpr int64_t kMostPackBytes = 1 << 20;
+
 class StreamBufferList : public utils::AVList<AVBuffer*> {
 public:
     // The next buffer, or null; the callback is then called once with the argument when a buffer arrives. It

@@ -157,7 +157,7 @@ void PlaybackLoop::pump(StreamLane& lane) {
         verdict = SkipManager::kDrop;
     } else if (isFrame(*buffer)) {
         verdict = judge(lane, *buffer);
-    } else if (code == pack::kEnd && mNode.isPreRenderOnly()) {
+    } else if ((code == pack::kSeiText && lane.isFull()) || (code == pack::kEnd && mNode.isPreRenderOnly())) {
         verdict = SkipManager::kHold;
     }
     if (verdict == SkipManager::kHold) return;

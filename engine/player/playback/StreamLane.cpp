@@ -11,8 +11,15 @@ constexpr int32_t kChangeFlag = 1;
 
 }  // namespace
 
+void StreamLane::account(const AVBuffer& buffer, int sign) {
+    if (isFrame(buffer))
+        mQueuedFrames += sign;
+    else
+        mPackBytes += sign * (buffer.size() + kBufferOverheadBytes);
+}
+
 AVBuffer* StreamLane::taken(AVBuffer* buffer) {
-    if (buffer && isFrame(*buffer)) --mQueuedFrames;
+    if (buffer) account(*buffer, -1);
     return buffer;
 }
 
@@ -21,7 +28,7 @@ AVBuffer* StreamLane::readOrWait(AVBufferCallback* callback) {
 }
 
 void StreamLane::push(AVBuffer* buffer) {
-    if (isFrame(*buffer)) ++mQueuedFrames;
+    account(*buffer, +1);
     mQueue.pushBackAndSignal(buffer);
 }
 
@@ -92,6 +99,7 @@ void StreamLane::clear() {
     mQueue.cancelCallback();
     mQueue.clear();
     mQueuedFrames = 0;
+    mPackBytes = 0;
     keepParameter(nullptr);
 }
 

@@ -19,12 +19,15 @@ public:
     AVBuffer* read(int32_t waitMs) { return taken(mQueue.popTimed(waitMs)); }
     AVBuffer* readOrWait(AVBufferCallback* callback);
     void push(AVBuffer* buffer);
-    void pushUrgent(AVBuffer* pack) { mQueue.pushFrontAndSignal(pack); }
+    void pushUrgent(AVBuffer* pack) {
+        account(*pack, +1);
+        mQueue.pushFrontAndSignal(pack);
+    }
     void resendParameter();  // marked as a change
     int32_t parameterInt(uint32_t key, int32_t defaultValue) const;
     int32_t queuedFrames() const { return mQueuedFrames; }
     int64_t queuedMs() const { return mQueuedFrames * mFrameDurationMs; }
-    bool isFull() const { return mQueuedFrames >= mMaxFrames; }
+    bool isFull() const { return mQueuedFrames >= mMaxFrames || mPackBytes >= kMostPackBytes; }
 
     // The rest belongs to the base player's thread.
 
@@ -49,12 +52,14 @@ public:
 
 private:
     AVBuffer* taken(AVBuffer* buffer);
+    void account(const AVBuffer& buffer, int sign);
     void keepParameter(AVBuffer* parameter);
 
     const int32_t mStream;
     const int32_t mMaxFrames;
     StreamBufferList mQueue;
     std::atomic<int32_t> mQueuedFrames{0};
+    std::atomic<int64_t> mPackBytes{0};
     std::atomic<int64_t> mFrameDurationMs{0};  // the last distance between two frames
 
     mutable std::mutex mParameterMutex;
