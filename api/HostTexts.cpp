@@ -25,7 +25,7 @@ TesselJSONObject describeLine(int32_t logId, const OrvaneStreamData& data, const
     settings.put("vbitrate", static_cast<int32_t>(stream.bitrate));
     settings.put("SuggestFormat", formatToString(toInternal(data.defaultFormat)));
     settings.put("SuggestProtocol", protocolToString(toInternal(data.defaultProtocol)));
-    if (stream.extraParams) settings.merge(parseQuietly(stream.extraParams), true);
+    if (stream.extraParams) settings.merge(TesselJSONObject(stream.extraParams), true);
 
     TesselJSONObject line = nest("sdk_params", settings);
     const TesselFormat format = toInternal(stream.format);
@@ -38,11 +38,6 @@ TesselJSONObject describeLine(int32_t logId, const OrvaneStreamData& data, const
 }
 
 }  // namespace
-
-TesselJSONObject parseQuietly(std::string_view text) {
-    if (!base::TesselUtils::isValidUtf8(text)) return {};
-    return TesselJSONObject().put("text", text).optJSONObject("text");
-}
 
 std::string describeStream(const std::string& url) {
     return nest("data", nest("origin", nest("main", TesselJSONObject().put("flv", url)))).toString();

@@ -10,10 +10,6 @@
 
 namespace tesselplayer::orvane {
 
-// For a text that may hold secrets: one that is no JSON object gives an empty one, and isn't quoted in the
-// log.
-base::TesselJSONObject parseQuietly(std::string_view text);
-
 // Stream data in JSON: for one FLV address, and for the host's lists.
 std::string describeStream(const std::string& url);
 std::string describeStream(int32_t logId, const OrvaneStreamData& streamData);

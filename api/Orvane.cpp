@@ -17,6 +17,7 @@
 #include "module/net/FerrioCallbackImpl.h"
 #include "module/net/TesselFerrio.h"
 #include "module/net/TesselNodeOptimize.h"
+#include "module/stream/TesselSecrets.h"
 #include "platform/library_call.h"
 #include "platform/private_file.h"
 #include "report/Tallyx.h"
@@ -189,7 +190,8 @@ void Orvane::stopNodeOptimize() {
 }
 
 bool Orvane::updateGlobalConfig(OrvaneGlobalConfigType type, const char* json) {
-    TESSEL_LOGI(nullptr, "API > updateGlobalConfig, type: %d, globalConfig: %s", type, orEmpty(json));
+    TESSEL_LOGI(nullptr, "API > updateGlobalConfig, type: %d, globalConfig: %s", type,
+                jsonForLog(orEmpty(json)).c_str());
     return TesselGlobalConfig::update(type, orEmpty(json));
 }
 
@@ -224,7 +226,8 @@ void Orvane::setAppChannel(const std::string& channel) { TesselAppInfo::setAppCh
 void Orvane::setGlobalMute(bool mute) { PlayerContext::globalMute = mute; }
 
 void Orvane::setHttpDNSHostIP(const char* json) {
-    TESSEL_LOGI(nullptr, "API > setHttpDNSHostIP, hostIpMapJsonString: %s", orEmpty(json));
+    TESSEL_LOGI(nullptr, "API > setHttpDNSHostIP, hostIpMapJsonString: %s",
+                jsonForLog(orEmpty(json)).c_str());
     TesselConfig::setGlobalHostIpMap(parseHostIpMap(0, orEmpty(json)));
 }
 

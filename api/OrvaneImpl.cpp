@@ -14,6 +14,7 @@
 #include "core/base/TesselScopeTimer.h"
 #include "module/config/TesselAppInfo.h"
 #include "module/net/TesselFerrio.h"
+#include "module/stream/TesselSecrets.h"
 #include "player/TesselVideoRender.h"
 
 // The line of a call: its name, then its arguments.
@@ -201,7 +202,8 @@ void OrvaneImpl::setPlayStreamData(const OrvaneStreamData& streamData) {
 }
 
 void OrvaneImpl::prepare(const char* streamData, const OrvaneResolution& resolution, const char* settings) {
-    LOG_CALL(", resolution: %s, settings: %s", resolutionName(resolution), orEmpty(settings));
+    LOG_CALL(", resolution: %s, settings: %s", resolutionName(resolution),
+             jsonForLog(orEmpty(settings)).c_str());
     mPlayer.facts.prepareState = PlayerFacts::kPrepareCalled;
     post([=, this, streamData = copyOf(streamData), settings = copyOf(settings),
           timeMs = TesselTime::currentTimeMs()] {
@@ -238,12 +240,12 @@ void OrvaneImpl::setSwitchTimeShift(int32_t shiftSec) {
 }
 
 void OrvaneImpl::setUrlHostIP(const char* json) {
-    LOG_CALL(", hostIpMapJsonString: %s", orEmpty(json));
+    LOG_CALL(", hostIpMapJsonString: %s", jsonForLog(orEmpty(json)).c_str());
     run([this, map = parseHostIpMap(mPlayer.id, orEmpty(json))] { mPlayer.config->setUrlHostIpMap(map); });
 }
 
 void OrvaneImpl::addExtraHttpRequestHeadersByUser(const char* json) {
-    const TesselJSONObject headers = parseQuietly(orEmpty(json));
+    const TesselJSONObject headers = TesselJSONObject(orEmpty(json));
     LOG_CALL(", headers: %s", TesselUtils::join(headers.keys(), ", ").c_str());  // the values may be secret
     run([this, headers] { mPlayer.state.extraHttpHeaders = headers; });
 }
@@ -419,7 +421,7 @@ bool OrvaneImpl::isVideoEffectUsed(const OrvaneVideoEffectType& type) {
 
 void OrvaneImpl::setProperty(const char* key, const char* value) {
     if (!*orEmpty(key)) return;
-    TESSEL_LOGI(mPlayer.id, "key: %s, value: %s", key, orEmpty(value));
+    TESSEL_LOGI(mPlayer.id, "key: %s, value: %s", key, textForLog(orEmpty(value)).c_str());
     run([this, key = copyOf(key), value = copyOf(value)] { orvane::setProperty(mPlayer, key, value); });
 }
 

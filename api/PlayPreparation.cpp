@@ -47,7 +47,7 @@ void PlayPreparation::setPlayStreamData(const OrvaneStreamData& streamData) {
 bool PlayPreparation::doSetStreamDataInfo(const std::string& text) {
     const TesselScopeTimer timer(TesselScopeTimer::Unit::Us, TESSEL_LOG_INFO(mPlayer.id));
     const bool isSame = text == mPlayer.streamInfo().getStreamInfo()->getStreamDataText();
-    const bool isStored = isSame || (!parseQuietly(text).empty() && mPlayer.config->setStreamData(text));
+    const bool isStored = isSame || mPlayer.config->setStreamData(text);
     if (text.empty() || !isStored || !mPlayer.streamInfo().hasAnyStream()) {
         mPlayer.bundle()->play.startUp.prepareErrorCode = kPrepareBadStreamData;
         refuse("streamData is invalid");

@@ -5,6 +5,7 @@
 
 #include "api/HostTexts.h"
 #include "module/net/TesselFerrio.h"
+#include "module/stream/TesselSecrets.h"
 
 namespace tesselplayer::orvane {
 
@@ -248,8 +249,8 @@ std::string getStringProperty(Player& player, const std::string& key, const std:
         row ? row->answer(player, key) : player.properties().getters.getString(key, defaultValue);
     if (answer.empty()) answer = defaultValue;
     if (!row || row->logging == kLogged)
-        TESSEL_LOGI(player.id, "key: %s, dValue: %s, resValue: %s", key.c_str(), defaultValue.c_str(),
-                    answer.c_str());
+        TESSEL_LOGI(player.id, "key: %s, dValue: %s, resValue: %s", key.c_str(),
+                    textForLog(defaultValue).c_str(), textForLog(answer).c_str());
     return answer;
 }
 

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "api/HostTexts.h"
+#include "module/stream/TesselSecrets.h"
 
 namespace tesselplayer::orvane {
 
@@ -14,10 +15,10 @@ using base::TesselJSONObject;
 namespace {
 
 // The stream data may hold the stream's key.
-std::string textForLog(TesselJSONObject message) {
+std::string withoutStreamData(TesselJSONObject message) {
     if (TesselJSONObject params = message.optJSONObject("params"); params.has("stream_data"))
         message.put("params", params.put("stream_data", "***"));
-    return message.toString();
+    return module::textForLog(message.toString());
 }
 
 }  // namespace
@@ -28,8 +29,9 @@ bool PullControl::handle(const std::string& text) {
         return answer;
     };
     if (text.empty()) return refuse("message is empty.", kIgnored);
-    const TesselJSONObject message = parseQuietly(text);
-    TESSEL_LOGI(mPlayer.id, "API > setPullControlMessageInfo, message: %s", textForLog(message).c_str());
+    const TesselJSONObject message(text);
+    TESSEL_LOGI(mPlayer.id, "API > setPullControlMessageInfo, message: %s",
+                withoutStreamData(message).c_str());
 
     const std::string command = message.optString("command", "");
     const TesselJSONObject params = message.optJSONObject("params");
@@ -41,7 +43,7 @@ bool PullControl::handle(const std::string& text) {
     const std::string mode = params.optString("mode", "cdn_switch");
     if (!params.has("stream_data")) {
         if (mPlayer.settings()->EnableReportPullRestartEvent == 1)
-            mPlayer.logger().onPullRestartRecmd(text, mode);
+            mPlayer.logger().onPullRestartRecmd(hideSecrets(text, -1), mode);
         if (mode == "cdn_switch") return refuse("mode 'cdn_switch' is invalid.", kNotPossible);
         const int64_t messageTs = params.optLong("ts", 0);
         if (const int64_t streamTs = mPlayer.streamInfo().getTs(); messageTs < streamTs) {
@@ -189,7 +191,7 @@ TesselResolution PullControl::chooseCandidate(const std::string& suggested) cons
 
 bool PullControl::switchCdn(const std::string& streamData) {
     TesselStreamInfoWrapper trial;
-    if (parseQuietly(streamData).empty() || !trial.setStreamData(streamData) || !trial.hasAnyStream()) {
+    if (!trial.setStreamData(streamData) || !trial.hasAnyStream()) {
         TESSEL_LOGW(mPlayer.id, "streamData is %s.", streamData.empty() ? "empty" : "invalid");
         return kNotPossible;
     }

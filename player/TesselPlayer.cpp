@@ -11,6 +11,7 @@
 #include "core/base/TesselURL.h"
 #include "engine/front/QxFlexPlayer.h"
 #include "module/config/TesselPlayerOnceConfig.h"
+#include "module/stream/TesselSecrets.h"
 #include "player/TesselEngineOptions.h"
 #include "player/TesselQxPlayerTraits.h"
 
@@ -73,7 +74,7 @@ std::string textOf(const TesselPlayer::Value& value) {
     return std::visit(
         []<class T>(const T& content) -> std::string {
             if constexpr (std::is_arithmetic_v<T>) return std::to_string(content);
-            if constexpr (std::is_same_v<T, std::string>) return content;
+            if constexpr (std::is_same_v<T, std::string>) return module::textForLog(content);
             return "data";
         },
         value);

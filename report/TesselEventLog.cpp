@@ -15,7 +15,7 @@
 #include "module/config/TesselConfig.h"
 #include "module/config/TesselVexaHooks.h"
 #include "module/quality/TesselQualityLogger.h"
-#include "module/quality/TesselSecrets.h"
+#include "module/stream/TesselSecrets.h"
 #include "report/Tallyx.h"
 #include "report/Tickvane.h"
 
@@ -188,7 +188,7 @@ void TesselEventLog::updateReportParamsSync(const std::string& eventKey, const C
     }
     TesselJSONObject appInfo(*text);
     if (appInfo.empty()) {
-        TESSEL_LOGW(mId, "invalid appInfo: %s", text->c_str());
+        TESSEL_LOGW(mId, "invalid appInfo: %s", TesselJSONObject::describeFault(*text).c_str());
         return;
     }
     if (channels.isTickvaneOn && appInfo.has("uid")) Tickvane::updateUserId(appInfo.optString("uid", ""));

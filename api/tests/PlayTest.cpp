@@ -138,6 +138,44 @@ TEST_F(Play, SendsWhatTheHostAddsAndLogsNoSecret) {
     EXPECT_THAT(log.take(), Each(Not(ContainsRegex("secret[12]"))));
 }
 
+TEST_F(Play, KeepsWhatItCantReadOutOfLogsAndReports) {
+    base::TesselLogCapture log(base::TesselLog::LogLevel::Verbose);
+    const Json line = Json(describe({"hd"}, "{}", {"main"}));
+    const char* const texts[] = {
+        R"({"Authorization": "Bearer S3CRET",})",
+        R"({"common": {"secret_key": "S3CRET"})",
+        R"({"SDR2HDR": {"AccessKey": "S3CRET"}}})",
+        R"({{"secret_key": "S3CRET"}})",
+        R"({"Cookie": "S3CRET)",
+        R"(["Cookie: S3CRET"}])",
+        R"("{\"AccessKey\": \"S3CRET\"}")",
+    };
+    for (const std::string text : texts) {
+        player->addExtraHttpRequestHeadersByUser(text.c_str());
+        player->setUrlHostIP(text.c_str());
+        player->setProperty("SarnexKeySetRealtimeIP", text.c_str());
+        player->setStreamDataInfo(text.c_str(), true);
+        player->setPullControlMessageInfo(text.c_str());
+        Orvane::updateGlobalConfig(OrvaneGlobalConfigTypeSettings, text.c_str());
+        Orvane::setHttpDNSHostIP(text.c_str());
+
+        Json description = line;
+        const Json settings = Json().put("sdk_params", text);
+        description.merge(Json().put("common", Json().put("common_sdk_params", text)), true);
+        description.merge(Json().put("data", Json().put("hd", Json().put("main", settings))), true);
+        player->prepare(description.toString().c_str(), OrvaneResolutionHD, text.c_str());
+        player->setPullControlMessageInfo(
+            Json().put("command", "pull_restart").put("params", text).toString().c_str());
+    }
+    player->play();
+    ASSERT_TRUE(await({"Playing"}));
+    stopAndReport();
+    EXPECT_THAT(journal->events("play_stop"), Not(IsEmpty()));
+    for (const Json& event : journal->events()) EXPECT_THAT(event.toString(), Not(HasSubstr("S3CRET")));
+    release();
+    EXPECT_THAT(log.take(), Each(Not(HasSubstr("S3CRET"))));
+}
+
 TEST_F(Play, GoesStraightToWhereTheServerWouldRedirectIt) {
     struct Dispatcher : OrvaneNetworkClient {
         explicit Dispatcher(std::string answer) : answer(std::move(answer)) {}

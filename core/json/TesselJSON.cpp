@@ -32,7 +32,7 @@ int logLength(std::string_view text) { return static_cast<int>(std::min<size_t>(
 
 bool checkKey(std::string_view key) {
     if (TesselUtils::isValidUtf8(key)) return true;
-    TESSEL_CHECK_FAILED_MSG("false", "invalid utf8 key: '%.*s'", logLength(key), key.data());
+    TESSEL_CHECK_FAILED_MSG("false", "invalid utf8 key of %zu bytes", key.size());
     return false;
 }
 
@@ -193,10 +193,19 @@ TesselJSONObject::TesselJSONObject(std::string_view text) : TesselJSONObject() {
         TesselUtils::lastNonSpace(text) != '}')
         return;
     Json value;
-    if (TesselJSONAccess::parse(text, value) && value.is_object())
+    std::string fault;
+    if (TesselJSONAccess::parse(text, value, fault))
         *this = TesselJSONAccess::make<TesselJSONObject>(std::move(value));
     else
-        TESSEL_LOGW(this, "Failed to parse JSON string: '%.*s'", logLength(text), text.data());
+        TESSEL_LOGW(this, "Failed to parse JSON string: %s", fault.c_str());
+}
+
+std::string TesselJSONObject::describeFault(std::string_view text) {
+    Json value;
+    std::string fault;
+    if (!TesselJSONAccess::parse(text, value, fault)) return fault;
+    return std::to_string(text.size()) + (value.empty() ? " bytes, an empty JSON " : " bytes, a JSON ") +
+           value.type_name();
 }
 
 const TesselJSONObject& TesselJSONObject::EMPTY() {
@@ -207,7 +216,7 @@ const TesselJSONObject& TesselJSONObject::EMPTY() {
 TesselJSONObject& TesselJSONObject::put(std::string_view key, std::string_view value, bool overwrite) {
     if (!overwrite && has(key)) return *this;
     if (TesselUtils::isValidUtf8(value)) return store(*this, key, value, overwrite);
-    TESSEL_LOGW(this, "invalid utf8 value: '%.*s'", logLength(value), value.data());
+    TESSEL_LOGW(this, "invalid utf8 value of %zu bytes", value.size());
     return *this;
 }
 
@@ -302,10 +311,11 @@ TesselJSONArray::TesselJSONArray() : TesselJSONValue(nullptr, &emptyArray()) {}
 
 TesselJSONArray::TesselJSONArray(std::string_view text) : TesselJSONArray() {
     Json value;
-    if (TesselJSONAccess::parse(text, value) && !value.empty())
+    std::string fault = "it is empty";
+    if (TesselJSONAccess::parse(text, value, fault) && !value.empty())
         *this = TesselJSONAccess::make<TesselJSONArray>(std::move(value));
     else
-        TESSEL_LOGW(this, "Failed to parse JSON string: '%.*s'", logLength(text), text.data());
+        TESSEL_LOGW(this, "Failed to parse JSON string: %s", fault.c_str());
 }
 
 TesselJSONArray::TesselJSONArray(const std::vector<std::string>& texts)
@@ -329,6 +339,10 @@ TesselJSONArray& TesselJSONArray::add(TesselJSONValue&& value) {
 TesselJSONArray& TesselJSONArray::addSigned(int64_t value) {
     elements(*this).emplace_back(value);
     return *this;
+}
+
+bool TesselJSONArray::set(uint64_t index, std::string_view value) {
+    return set(index, TesselJSONAccess::make<TesselJSONObject>(value));
 }
 
 bool TesselJSONArray::set(uint64_t index, const TesselJSONValue& value) {

@@ -63,6 +63,10 @@ public:
 
     static const TesselJSONObject& EMPTY();
 
+    // What a log line says of a text that gave no object: its length, and the place of the error or what it
+    // holds instead. The text itself may hold secrets, so it never goes into a log.
+    static std::string describeFault(std::string_view text);
+
     // Keys and texts that are no valid UTF-8 are refused. Without overwrite an existing member stays.
     TesselJSONObject& put(std::string_view key, std::string_view value, bool overwrite = true);
     TesselJSONObject& put(std::string_view key, const TesselJSONValue& value, bool overwrite = true);
@@ -169,7 +173,8 @@ public:
         return *this;
     }
 
-    // Both log an index that isn't below the length.
+    // All log an index that isn't below the length.
+    bool set(uint64_t index, std::string_view value);
     bool set(uint64_t index, const TesselJSONValue& value);
     bool set(uint64_t index, TesselJSONValue&& value);
     void remove(uint64_t index);

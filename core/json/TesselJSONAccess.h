@@ -18,7 +18,8 @@ struct TesselJSONValue::Document {
 };
 
 struct TesselJSONAccess {
-    static bool parse(std::string_view text, Json& out);  // false leaves a part of the value in out
+    // False leaves a part of the value in out, and the text's length and the place of its error in fault.
+    static bool parse(std::string_view text, Json& out, std::string& fault);
 
     static const Json& read(const TesselJSONValue& value) { return *static_cast<const Json*>(value.mNode); }
 

@@ -30,7 +30,11 @@ public:
     bool start_array(size_t) { return open(Json::value_t::array); }
     bool end_array() { return close(); }
 
-    bool parse_error(size_t, const std::string&, const Json::exception&) { return false; }
+    bool parse_error(size_t position, const std::string&, const Json::exception&) {
+        mErrorAt = position;
+        return false;
+    }
+    size_t errorAt() const { return mErrorAt; }
 
 private:
     // Where the next value goes: the root, the member just named, or a new element.
@@ -58,13 +62,18 @@ private:
 
     std::vector<Json*> mOpen;
     Json* mNext;
+    size_t mErrorAt = 0;
 };
 
 }  // namespace
 
-bool TesselJSONAccess::parse(std::string_view text, Json& out) {
+bool TesselJSONAccess::parse(std::string_view text, Json& out, std::string& fault) {
     TreeBuilder builder(out);
-    return Json::sax_parse(text, &builder);
+    if (Json::sax_parse(text, &builder)) return true;
+    // The library's own message quotes the text.
+    fault = std::to_string(text.size()) + " bytes, ";
+    fault += builder.errorAt() ? "error at byte " + std::to_string(builder.errorAt()) : "nested too deep";
+    return false;
 }
 
 }  // namespace tesselplayer::base

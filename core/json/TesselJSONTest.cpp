@@ -44,8 +44,12 @@ TEST(JSONObject, ReadsOnlyTextsThatHoldAnObject) {
         EXPECT_EQ(TesselJSONObject(c.text).toString(), c.result);
         EXPECT_THAT(log.take(), SizeIs(c.warns ? 1 : 0));
     }
+    // The text may hold a secret.
     TesselJSONObject("{\"a\" 1}");
-    EXPECT_THAT(log.take(), ElementsAre("Failed to parse JSON string: '{\"a\" 1}'"));
+    TesselJSONArray("[1,]");
+    EXPECT_THAT(log.take(), ElementsAre("Failed to parse JSON string: 7 bytes, error at byte 6",
+                                        "Failed to parse JSON string: 4 bytes, error at byte 4"));
+    EXPECT_EQ(TesselJSONObject::describeFault("[1]"), "3 bytes, a JSON array");
 }
 
 TEST(JSONArray, KeepsWhatTheTextHolds) {
@@ -92,8 +96,8 @@ TEST(JSONObject, PutOverwritesAndRefusesIllFormedText) {
     TesselLogCapture log;
     TesselJSONObject texts;
     texts.put("v", "\xff").put("\xff", 1);
-    EXPECT_THAT(log.take(),
-                ElementsAre("invalid utf8 value: '\xff'", "CHECK failed: (false): invalid utf8 key: '\xff'"));
+    EXPECT_THAT(log.take(), ElementsAre("invalid utf8 value of 1 bytes",
+                                        "CHECK failed: (false): invalid utf8 key of 1 bytes"));
     EXPECT_TRUE(texts.empty());
     texts.put("list", std::vector<std::string>{"a\xff", "b"});
     EXPECT_EQ(texts.toString(), "{\"list\":[\"a\xEF\xBF\xBD\",\"b\"]}");

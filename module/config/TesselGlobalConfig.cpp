@@ -3,6 +3,7 @@
 #include <mutex>
 
 #include "core/base/TesselLogLine.h"
+#include "module/stream/TesselSecrets.h"
 
 namespace tesselplayer::module {
 
@@ -22,13 +23,10 @@ Documents& documents() {
 
 bool TesselGlobalConfig::update(int32_t type, const char* json) {
     if (!json) return false;
-    if (*json != '{') {
-        TESSEL_LOGE(nullptr, "json string is not valid: %s", json);
-        return false;
-    }
-    const base::TesselJSONObject document(json);
+    const base::TesselJSONObject document(*json == '{' ? json : "");
     if (document.empty()) {
-        TESSEL_LOGE(nullptr, "json string is not valid %s", json);
+        TESSEL_LOGE(nullptr, "json string is not valid: %s",
+                    base::TesselJSONObject::describeFault(json).c_str());
         return false;
     }
     if (type != kApp && type != kRemoteSettings) return true;
@@ -37,7 +35,7 @@ bool TesselGlobalConfig::update(int32_t type, const char* json) {
         documents().byType[type] = document;
     }
     TESSEL_LOGD(nullptr, type == kApp ? "global app config json: %s" : "global Corvel config json: %s",
-                document.toString(4).c_str());
+                hideSecrets(document.toString(4), 4).c_str());
     return true;
 }
 

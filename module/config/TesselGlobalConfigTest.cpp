@@ -26,9 +26,9 @@ TEST(GlobalConfig, KeepsTheLatestDocumentOfEachType) {
         {"replaced whole", 1, R"({"c":3})", true, {"global Corvel config json: {\n    \"c\": 3\n}"}},
         {"an unknown type", 7, R"({"d":4})", true, {}},
         {"null", 0, nullptr, false, {}},
-        {"no text", 1, "", false, {"json string is not valid: "}},
-        {"an array", 1, "[1]", false, {"json string is not valid: [1]"}},
-        {"no members", 0, "{}", false, {"json string is not valid {}"}},
+        {"no text", 1, "", false, {"json string is not valid: 0 bytes, error at byte 1"}},
+        {"an array", 1, "[1]", false, {"json string is not valid: 3 bytes, a JSON array"}},
+        {"no members", 0, "{}", false, {"json string is not valid: 2 bytes, an empty JSON object"}},
     };
     base::TesselLogCapture log;
     for (const auto& c : cases) {

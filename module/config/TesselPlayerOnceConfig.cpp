@@ -6,6 +6,7 @@
 #include "core/base/TesselInstanceId.h"
 #include "core/base/TesselLogLine.h"
 #include "module/config/TesselOptionKeys.h"
+#include "module/stream/TesselSecrets.h"
 
 namespace tesselplayer::module {
 
@@ -16,7 +17,7 @@ using base::TesselLog;
 bool isSame(float a, float b) { return std::fabs(a - b) < 1e-9f; }
 bool isSame(const auto& a, const auto& b) { return a == b; }
 
-std::string textOf(const std::string& value) { return value; }
+std::string textOf(const std::string& value) { return textForLog(value); }
 std::string textOf(auto value) { return std::to_string(value); }
 
 }  // namespace

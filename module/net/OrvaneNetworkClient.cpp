@@ -3,6 +3,7 @@
 
 #include "core/base/TesselLogLine.h"
 #include "module/net/TesselHttpExchange.h"
+#include "module/stream/TesselSecrets.h"
 
 namespace tesselplayer::orvane {
 
@@ -57,7 +58,7 @@ private:
 
         if (response->body.empty()) TESSEL_LOGW(this, "No response received.");
         TESSEL_LOGD(this, "%s '%s' success", verb, TesselURL::withoutCredentials(url).c_str());
-        if (isPost) TESSEL_LOGD(this, "response body: %s", response->body.c_str());
+        if (isPost) TESSEL_LOGD(this, "response body: %s", module::jsonForLog(response->body).c_str());
         if (!callback) return;
         std::string headers;
         for (const auto& [name, value] : response->headers)

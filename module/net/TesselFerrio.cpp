@@ -11,6 +11,7 @@
 #include "module/config/TesselOptionSource.h"
 #include "module/net/TesselFerrioDecision.h"
 #include "module/quality/TesselQualityLogger.h"
+#include "module/stream/TesselSecrets.h"
 
 namespace tesselplayer::module {
 
@@ -83,7 +84,7 @@ bool TesselFerrio::isOpened() {
 std::string TesselFerrio::getLocalPlayUrl(const std::string& url) { return proxyUrlOf(url); }
 
 void TesselFerrio::setPrePlayInfo(const std::string& text) {
-    TESSEL_LOGD(mInstanceId, "prePlayInfo: %s", text.c_str());
+    TESSEL_LOGD(mInstanceId, "prePlayInfo: %s", jsonForLog(text).c_str());
     const base::TesselJSONObject info(text);
     if (info.empty()) {
         TESSEL_LOGW(mInstanceId, "setPrePlayInfo failed, info is empty");

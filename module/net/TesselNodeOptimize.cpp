@@ -19,6 +19,7 @@
 #include "core/base/TesselUtils.h"
 #include "core/json/TesselJSON.h"
 #include "module/net/TesselLocalDNSHelp.h"
+#include "module/stream/TesselSecrets.h"
 
 namespace tesselplayer::module {
 
@@ -57,9 +58,11 @@ TesselJSONObject parseNodeLists(const void* logId, const std::string& response) 
     const TesselJSONObject reply(response);
     TesselJSONObject lists = reply.optJSONObject("Result").optJSONObject("NodeInfos");
     if (reply.empty())
-        TESSEL_LOGE(logId, "parse response failed, response: %s", response.c_str());
+        TESSEL_LOGE(logId, "parse response failed, response: %s",
+                    TesselJSONObject::describeFault(response).c_str());
     else if (lists.empty())
-        TESSEL_LOGE(logId, "parse response failed, 'NodeInfos' is empty, response: %s", response.c_str());
+        TESSEL_LOGE(logId, "parse response failed, 'NodeInfos' is empty, response: %s",
+                    textForLog(response).c_str());
     return lists;
 }
 

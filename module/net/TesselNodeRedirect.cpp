@@ -6,6 +6,7 @@
 #include "core/base/TesselLogLine.h"
 #include "core/base/TesselURL.h"
 #include "core/json/TesselJSON.h"
+#include "module/stream/TesselSecrets.h"
 
 namespace tesselplayer::module {
 
@@ -63,10 +64,11 @@ void TesselNodeRedirect::onNetworkClientSuccess(int32_t, const char*, const char
     }
     const base::TesselJSONObject answers(body);
     if (answers.empty()) {
-        TESSEL_LOGE(this, "Failed to parse response: %s", body);
+        TESSEL_LOGE(this, "Failed to parse response: %s",
+                    base::TesselJSONObject::describeFault(body).c_str());
         return;
     }
-    TESSEL_LOGD(this, "response: %s", answers.toString(4).c_str());
+    TESSEL_LOGD(this, "response: %s", textForLog(answers.toString(4)).c_str());
     for (const std::string& url : answers.keys()) {
         TESSEL_LOGD(this, "url: %s", TesselURL::withoutCredentials(url).c_str());
         const base::TesselJSONObject answer = answers.optJSONObject(url);

@@ -2,6 +2,7 @@
 #include "core/base/TesselLogLine.h"
 #include "module/config/TesselVexaHooks.h"
 #include "module/process/TesselOptions.h"
+#include "module/stream/TesselSecrets.h"
 
 namespace tesselplayer::module {
 
@@ -24,7 +25,7 @@ bool configLowLatencyProperty(const TesselOptionWriter& writer, HurryReport& rep
     if (wish.empty()) return false;
     if (!wish.isFloat("catch_speed") || !wish.isInteger("hurry_skip_start") ||
         !wish.isInteger("slow_play_millisecond") || !wish.isFloat("slow_play_speed")) {
-        TESSEL_LOGW(writer.id, "flv low latency playback format error: '%s'", text.c_str());
+        TESSEL_LOGW(writer.id, "flv low latency playback format error: '%s'", textForLog(text).c_str());
         return false;
     }
     writer.write({

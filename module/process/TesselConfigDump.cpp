@@ -3,7 +3,7 @@
 #include "core/base/TesselLogLine.h"
 #include "core/base/TesselUtils.h"
 #include "module/config/TesselConfig.h"
-#include "module/quality/TesselSecrets.h"
+#include "module/stream/TesselSecrets.h"
 
 namespace tesselplayer::module {
 
@@ -15,8 +15,11 @@ using base::TesselUtils;
 std::string headerNames(const std::string& headers) {
     if (headers.starts_with('{')) return TesselUtils::join(base::TesselJSONObject(headers).keys(), ", ");
     std::vector<std::string> names;
-    for (const std::string& line : TesselUtils::split(headers, "\n"))
-        if (const size_t colon = line.find(':'); colon != line.npos) names.push_back(line.substr(0, colon));
+    for (const std::string& line : TesselUtils::split(headers, "\n")) {
+        const std::string name = line.substr(0, line.find(':'));
+        const bool isName = name.size() < line.size() && name.find_first_of(" \"={}") == name.npos;
+        if (isName) names.push_back(name);
+    }
     return TesselUtils::join(names, ", ");
 }
 
@@ -29,7 +32,7 @@ void dumpCommon(const TesselStreamInfoWrapper& stream, int32_t logId) {
         {"stream_mode", stream.getStreamMode()},
         {"ts", std::to_string(stream.getTs())},
         {"common_trace", stream.getCommonTrace().object().toString()},
-        {"common_sdk_params", hideSecrets(stream.getCommonSDKParams(), -1)},
+        {"common_sdk_params", stream.getCommonSDKParams()},
         {"rule_ids", stream.getRuleIds()},
         {"header", headerNames(stream.getHeader())},
         {"query", stream.getQuery()},
@@ -38,14 +41,13 @@ void dumpCommon(const TesselStreamInfoWrapper& stream, int32_t logId) {
         {"lines", common.optString("lines", "")},
         {"version", common.optString("version", "")},
     };
-    for (const auto& [name, value] : values) TESSEL_LOGD(logId, "common.%s: %s", name, value.c_str());
+    for (const auto& [name, value] : values)
+        TESSEL_LOGD(logId, "common.%s: %s", name, textForLog(value).c_str());
 }
 
 void dumpLine(const TesselStreamInfoWrapper& stream, TesselResolution resolution, TesselLevel level,
               int32_t logId) {
-    const auto url = [&](TesselFormat format) {
-        return base::TesselURL::withoutCredentials(stream.getUrl(resolution, level, format));
-    };
+    const auto url = [&](TesselFormat format) { return stream.getUrl(resolution, level, format); };
     const std::pair<const char*, std::string> values[] = {
         {"flv", url(TesselFormat::FLV)},
         {"vantel", url(TesselFormat::VANTEL)},
@@ -57,7 +59,7 @@ void dumpLine(const TesselStreamInfoWrapper& stream, TesselResolution resolution
     };
     for (const auto& [name, value] : values)
         TESSEL_LOGD(logId, "data.%s.%s %s: %s", resolutionToString(resolution), levelToString(level), name,
-                    value.c_str());
+                    textForLog(value).c_str());
 }
 
 }  // namespace

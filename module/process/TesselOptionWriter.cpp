@@ -6,6 +6,7 @@
 
 #include "core/base/TesselLogLine.h"
 #include "module/config/TesselPlayerOnceConfig.h"
+#include "module/stream/TesselSecrets.h"
 
 namespace tesselplayer::module {
 
@@ -103,7 +104,7 @@ bool TesselOptionWriter::write(const TesselOptionKey& key, const TesselSetting& 
     if (store(*config.getOnceConfig(), key, setting)) {
         const bool isSecret = key.key() == MEDIA_PLAYER_DECRYPTION_KEY.key();
         TESSEL_LOGD(id, "%s %s: %s", setting.source, key.liveName(),
-                    isSecret ? "***" : textOf(setting).c_str());
+                    isSecret ? "***" : textForLog(textOf(setting)).c_str());
     }
     std::visit(
         [&]<class Member>(Member member) {

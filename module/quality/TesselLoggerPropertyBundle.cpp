@@ -6,10 +6,10 @@
 #include "core/base/TesselTime.h"
 #include "module/config/TesselCorvelConfig.h"
 #include "module/config/TesselStrategySDKConfig.h"
-#include "module/quality/TesselSecrets.h"
 #include "module/quality/TesselStallStages.h"
 #include "module/stream/StreamCommon.h"
 #include "module/stream/StreamDataResolutionLevelSDKParam.h"
+#include "module/stream/TesselSecrets.h"
 
 namespace tesselplayer::module {
 

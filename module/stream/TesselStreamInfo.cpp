@@ -35,7 +35,8 @@ bool TesselStreamInfo::setStreamData(std::string text) {
     }
     const TesselJSONObject object(text);
     if (object.empty()) {
-        TESSEL_LOGE(this, "parse stream info failed, stream info: %s", text.c_str());
+        TESSEL_LOGE(this, "parse stream info failed, stream info: %s",
+                    TesselJSONObject::describeFault(text).c_str());
         return false;
     }
     data.clear();

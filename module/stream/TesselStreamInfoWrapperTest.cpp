@@ -45,9 +45,9 @@ TEST_F(StreamInfoWrapper, TakesADocumentOnce) {
     const std::pair<std::string, std::string> refused[] = {
         {"", "stream info is empty"},
         {streamText(), "stream info is same"},
-        {"{}", "parse stream info failed, stream info: {}"},
-        {"{\"data\":", "parse stream info failed, stream info: {\"data\":"},
-        {"[1,2,3,4]", "parse stream info failed, stream info: [1,2,3,4]"},
+        {"{}", "parse stream info failed, stream info: 2 bytes, an empty JSON object"},
+        {"{\"data\":", "parse stream info failed, stream info: 8 bytes, error at byte 9"},
+        {"[1,2,3,4]", "parse stream info failed, stream info: 9 bytes, a JSON array"},
     };
     for (const auto& [text, message] : refused) {
         EXPECT_FALSE(mInfo.setStreamData(text)) << text;

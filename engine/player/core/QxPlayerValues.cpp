@@ -58,7 +58,7 @@ int QxPlayer::setInt64Value_l(uint32_t key, int64_t value) {
 }
 
 void QxPlayer::setString_l(uint32_t key, const plinthkit::String& text) {
-    AV_LOGI(this, "setString_l, k:%d, v:%s", key, text.c_str());
+    AV_LOGI(this, "setString_l, k:%d, %d bytes", key, static_cast<int>(text.length()));  // it may be a secret
     mPanel->setStrConfigValue(key, text);
 }
 

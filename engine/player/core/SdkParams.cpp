@@ -180,7 +180,7 @@ std::span<const Member> membersOf(uint32_t type) {
 void applyObject(AVInteractionPanel& panel, const Member& member, const Json::Value& value) {
     if (!value.isObject()) return;
     const std::string text = writeJson(value);
-    AV_LOGI(&panel, "key:%s,value:%s", member.name, text.c_str());
+    AV_LOGI(&panel, "key:%s, %zu bytes", member.name, text.size());
     // Those that have no text of their own in the panel are string options.
     if (panel.setFloatValue(member.option, text.data(), text.size()) != 0) {
         panel.setStrConfigValue(member.option, plinthkit::String::fromStd(text));
@@ -204,7 +204,7 @@ void applyNumber(AVValue& player, AVInteractionPanel& panel, const Member& membe
 }  // namespace
 
 int parseSDKParams(AVValue& player, AVInteractionPanel& panel, uint32_t type, std::string_view text) {
-    AV_LOGI(&player, "QxPlayer::parseSDKParams %.*s", static_cast<int>(text.size()), text.data());
+    AV_LOGI(&player, "QxPlayer::parseSDKParams %zu bytes", text.size());
     const Json::Value root = parseJson(text);
     if (root.isNull()) AV_LOGI(&player, "parse SDK params to json error.");
     if (root.size() == 0) return -1;

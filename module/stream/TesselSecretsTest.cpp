@@ -1,4 +1,4 @@
-#include "module/quality/TesselSecrets.h"
+#include "module/stream/TesselSecrets.h"
 
 #include <gtest/gtest.h>
 
@@ -13,8 +13,22 @@ TEST(Secrets, AreHiddenAtEveryDepth) {
         {R"({"common":"{\"header\":\"Cookie: a\"}"})", R"({"common":"{\"header\":\"***\"}"})"},
         {R"({"list":[1,{"sdk_params":"{\"SDR2HDR\":{\"AccessKey\":\"K\"}}"}]})",
          R"({"list":[1,{"sdk_params":"{\"SDR2HDR\":{\"AccessKey\":\"***\"}}"}]})"},
+        {R"({"common":[{"header":"Cookie: a"}],"x":["{\"AccessKey\":\"K\"}"]})",
+         R"({"common":[{"header":"***"}],"x":["{\"AccessKey\":\"***\"}"]})"},
+        {R"({"common":{"secret_key":"K"},"common":{"ts":1}})", R"({"common":{"ts":1}})"},
+        {R"([{"AccessKey":"K"}])", R"([{"AccessKey":"***"}])"},
+        // What can't be read may be a secret as a whole.
+        {R"({"AccessKey":"K",})", "18 bytes, error at byte 18"},
+        {R"({"a":"{\"AccessKey\":\"K\"","b":"it's","c":"AccessKey=K"})",
+         R"({"a":"16 bytes, error at byte 17","b":"it's","c":"11 bytes, error at byte 1"})"},
+        {R"("{\"AccessKey\":\"K\"}")", "23 bytes, a JSON string"},
     };
     for (const auto& [text, hidden] : cases) EXPECT_EQ(hideSecrets(text, -1), hidden);
+}
+
+TEST(Secrets, AreHiddenWhereNothingLooksLikeJson) {
+    EXPECT_EQ(jsonForLog("token: K"), "8 bytes, error at byte 2");
+    EXPECT_EQ(jsonForLog(R"({"a":"http://me:K@host"})"), R"({"a":"http://host"})");
 }
 
 TEST(Secrets, AddressesLoseTheirUsers) {

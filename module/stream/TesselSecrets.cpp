@@ -1,0 +1,116 @@
+#include "module/stream/TesselSecrets.h"
+
+#include <algorithm>
+#include <string_view>
+
+#include "core/base/TesselUtils.h"
+#include "core/json/TesselJSON.h"
+
+namespace tesselplayer::module {
+
+namespace {
+
+using base::TesselJSONArray;
+using base::TesselJSONObject;
+
+constexpr int kCompact = -1;
+
+bool isSecret(std::string_view parent, std::string_view key) {
+    return key == "secret_key" || key == "AccessKey" || (parent == "common" && key == "header");
+}
+
+bool mentionsSecret(std::string_view text) {
+    const auto has = [&](std::string_view word) { return text.find(word) != text.npos; };
+    return has("secret_key") || has("AccessKey") || (has("common") && has("header"));
+}
+
+// These answer whether they changed anything. The name is that of the member which holds the value.
+bool hideIn(TesselJSONObject& object, std::string_view name);
+bool hideIn(TesselJSONArray& array, std::string_view name);
+
+bool hideIn(std::string& text, std::string_view name, int indent) {
+    constexpr size_t kMinJson = 6;  // shorter ones hold no member
+    const bool isMeantAsJson = text.find_first_of("{}\"") != text.npos || mentionsSecret(text);
+    if (text.size() < kMinJson || !isMeantAsJson) return false;
+
+    const auto hide = [&](auto json) {
+        if (json.empty())
+            text = TesselJSONObject::describeFault(text);
+        else if (hideIn(json, name) || mentionsSecret(text))  // also in a member that a later one replaced
+            text = json.toString(indent);
+        else
+            return false;
+        return true;
+    };
+    return base::TesselUtils::firstNonSpace(text) == '[' ? hide(TesselJSONArray(text))
+                                                         : hide(TesselJSONObject(text));
+}
+
+bool hideIn(TesselJSONArray& array, std::string_view name) {
+    bool changed = false;
+    const auto hide = [&](size_t i, auto value, auto... indent) {
+        if (hideIn(value, name, indent...)) changed |= array.set(i, std::move(value));
+    };
+    for (size_t i = 0; i < array.size(); ++i) {
+        if (array.isArray(i))
+            hide(i, array.optJSONArray(i));
+        else if (array.isObject(i))
+            hide(i, array.optJSONObject(i));
+        else if (array.isString(i))
+            hide(i, array.optString(i, ""), kCompact);
+    }
+    return changed;
+}
+
+bool hideIn(TesselJSONObject& object, std::string_view name) {
+    bool changed = false;
+    const auto hide = [&](const std::string& key, auto value, auto... indent) {
+        if (!hideIn(value, key, indent...)) return;
+        object.put(key, std::move(value));
+        changed = true;
+    };
+    for (const std::string& key : object.keys()) {
+        if (isSecret(name, key)) {
+            object.put(key, "***");
+            changed = true;
+        } else if (object.isArray(key)) {
+            hide(key, object.optJSONArray(key));
+        } else if (object.isObject(key)) {
+            hide(key, object.optJSONObject(key));
+        } else if (object.isString(key)) {
+            hide(key, object.optString(key, ""), kCompact);
+        }
+    }
+    return changed;
+}
+
+}  // namespace
+
+std::string hideSecrets(std::string text, int indent) {
+    hideIn(text, "", indent);
+    return text;
+}
+
+std::string textForLog(const std::string& text) { return hideCredentials(hideSecrets(text, kCompact)); }
+
+std::string jsonForLog(const std::string& text) {
+    const bool isReadable = text.empty() || !TesselJSONObject(text).empty();
+    return isReadable ? textForLog(text) : TesselJSONObject::describeFault(text);
+}
+
+std::string hideCredentials(std::string text) {
+    for (size_t at = text.find('@'); at != std::string::npos; at = text.find('@', at + 1)) {
+        // An authority begins after "://", whose slashes may be escaped any number of times in JSON inside
+        // JSON.
+        const size_t slash = text.find_last_of("/?#\" \n", at);
+        if (slash == std::string::npos || text[slash] != '/') continue;
+        const size_t colon = text.find_last_not_of("/\\", slash);
+        if (colon == std::string::npos || text[colon] != ':') continue;
+        if (std::count(&text[colon], &text[slash + 1], '/') != 2) continue;
+        text.erase(slash + 1, at - slash);
+        at = slash;
+    }
+    return text;
+}
+
+}  // namespace tesselplayer::module
