@@ -1,4 +1,6 @@
 // picture_header_structure() (H.266 7.3.2.8), without the elements of tools that are refused.
+#include <iterator>
+
 #include "codec/vvc/syntax/reader.h"
 #include "codec/vvc/syntax/slice_header.h"
 
@@ -74,7 +76,8 @@ vvrix_alf_selection vvrix_decode_alf_selection(const vvrix_sps& sps, vvrix_synta
     alf.enabled = reader->flag();
     if (!alf.enabled) return alf;
     alf.num_aps_ids_luma = reader->u(3);
-    for (int i = 0; i < alf.num_aps_ids_luma; ++i) alf.aps_id_luma[i] = reader->u(kIdBits);
+    for (int i = 0; i < std::ssize(alf.aps_id_luma) && i < alf.num_aps_ids_luma; ++i)
+        alf.aps_id_luma[i] = reader->u(kIdBits);
     for (bool& enabled : alf.chroma_enabled) enabled = reader->flag();
     if (alf.chroma_enabled[0] || alf.chroma_enabled[1]) alf.aps_id_chroma = reader->u(kIdBits);
     for (int c = 0; c < 2 && sps.sps_ccalf_enabled_flag; ++c) {
