@@ -149,11 +149,20 @@ TEST_F(Play, KeepsWhatItCantReadOutOfLogsAndReports) {
         R"({"Cookie": "S3CRET)",
         R"(["Cookie: S3CRET"}])",
         R"("{\"AccessKey\": \"S3CRET\"}")",
+        R"({"common": {"secret_key": "S3CRET", "header": "Cookie: S3CRET"}})",  // readable, and as secret
+    };
+    const char* const properties[] = {
+        "SarnexKeySetRealtimeIP",     "SarnexKeySetPrePlayInfo",     "SarnexKeySetLowLatencyPlayback",
+        "SarnexKeySetCrossTalkInfo",  "SarnexKeySetMetricsFromBrix", "SarnexKeySetDropFrameConfig",
+        "SarnexKeySetStereoPlayback", "SarnexKeySetAudioQxAPEffect", "SarnexKeySetAudioEffectConfig",
     };
     for (const std::string text : texts) {
         player->addExtraHttpRequestHeadersByUser(text.c_str());
         player->setUrlHostIP(text.c_str());
-        player->setProperty("SarnexKeySetRealtimeIP", text.c_str());
+        for (const char* key : properties) player->setProperty(key, text.c_str());
+        OrvaneStream stream("http://127.0.0.1:1/a.flv");
+        stream.setExtraParams(text.c_str());
+        player->setPlayStreamData(OrvaneStreamData(&stream, 1, nullptr, 0));
         player->setStreamDataInfo(text.c_str(), true);
         player->setPullControlMessageInfo(text.c_str());
         Orvane::updateGlobalConfig(OrvaneGlobalConfigTypeSettings, text.c_str());

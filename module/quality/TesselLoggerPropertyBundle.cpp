@@ -165,7 +165,8 @@ void TesselLoggerPropertyBundle::setCommonTrace(const std::string& trace) {
 
 void TesselLoggerPropertyBundle::setMetricsFromBrix(const std::string& json) {
     if (json.empty()) return;
-    if (TesselJSONObject metrics(json); !metrics.empty()) player.metricsFromBrix = std::move(metrics);
+    if (TesselJSONObject metrics(hideSecrets(json, -1)); !metrics.empty())
+        player.metricsFromBrix = std::move(metrics);
 }
 
 void TesselLoggerPropertyBundle::setPreplayShow(int32_t value) {
