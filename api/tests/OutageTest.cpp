@@ -21,9 +21,8 @@ struct OutageCase {
     // What happens inside the first notice that begins so. The last is always the host's stop.
     std::vector<std::pair<const char*, void (*)(Outage&)>> steps;
     std::vector<int64_t> errors;       // in the events play_error
-    std::vector<const char*> servers;  // of the sessions
-    int64_t stallsReported = 1;        // the viewer is always told of one
-    Lines levels = {"main"};
+    std::vector<const char*> servers;  // of the sessions; empty: not looked at
+    bool hasBackup = false;
 };
 
 class Outage : public PlayerTest, public WithParamInterface<OutageCase> {
@@ -40,7 +39,7 @@ protected:
     std::string describeLines() const {
         Json description(describe({"hd", "sd"}, "{}", {"main"}));
         const Json line = Json().put("flv", backup.url("/backup/live/") + kSample);
-        if (GetParam().levels.size() > 1)
+        if (GetParam().hasBackup)
             description.merge(Json().put("data", Json().put("hd", Json().put("backup", line))), true);
         return description.toString();
     }
@@ -93,12 +92,21 @@ const OutageCase kOutages[] = {
      {{"audio", [](Outage& o) { answerOnePicture(o), drop(o); }}, {"video false", heal}, {"stall end", stop}},
      {kBroken, kStreamEnded},
      {kMainIp, kMainIp, kMainIp}},
-    {"ChangeOfLine",
-     {{"audio", drop}, {"stall end", stop}},
+    {"ChangeOfLine", {{"audio", drop}, {"stall end", stop}}, {kBroken}, {kMainIp, kBackupIp}, true},
+    {"ChangeToADeadLine",
+     {{"audio", [](Outage& o) { o.backup.setAnswer("/", {.status = 404}), drop(o); }}, {"stall end", stop}},
+     {kBroken, kNotFound},
+     {},
+     true},
+    {"DropAfterARedirect",
+     {{"Preparing",
+       [](Outage& o) {
+           o.origin.setAnswer("/", {302, o.backup.url("/live/h264_aac.flv")});
+       }},
+      {"audio", [](Outage& o) { heal(o), o.backup.dropClients(); }},
+      {"stall end", stop}},
      {kBroken},
-     {kMainIp, kBackupIp},
-     1,
-     {"main", "backup"}},
+     {}},
     {"DropOfSoundAlone",
      {{"Preparing", takePicturesAway}, {"Playing", drop}, {"stall end", stop}},
      {kBroken},
@@ -139,12 +147,17 @@ TEST_P(Outage, IsOneStallForTheHostAndInTheEvents) {
     for (const Json& event : journal->events("stall"))
         lengths.push_back(event.getLong("stall_end") - event.getLong("stall_start"));
     const Json end = journal->events("play_stop").back();
-    EXPECT_EQ(end.getLong("stall_count"), outage.stallsReported);
+    EXPECT_EQ(end.getLong("stall_count"), 1);
     EXPECT_THAT(lengths, ElementsAre(end.getLong("stall_time")));
 
     std::vector<std::string> servers;
-    for (const Json& event : journal->events("session_stop")) servers.push_back(event.getString("cdn_ip"));
-    EXPECT_THAT(servers, UnorderedElementsAreArray(outage.servers));
+    for (const Json& event : journal->events("session_stop")) {
+        const std::string redirected = event.getString("redirect_ip");
+        servers.push_back(redirected == "none" ? event.getString("cdn_ip") : redirected);
+    }
+    if (!outage.servers.empty()) {
+        EXPECT_THAT(servers, UnorderedElementsAreArray(outage.servers));
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(Kinds, Outage, ValuesIn(kOutages), [](const auto& info) { return info.param.name; });
