@@ -571,6 +571,24 @@ TEST(VvcAsynchronous, OneThreadSendsWhileAnotherGets) {
     EXPECT_EQ(s.md5s, expected);
 }
 
+TEST(VvcAsynchronous, AFailureLeavesNoDelayBehind) {
+    const packet_list packets = packets_of(kLowDelay);
+    for (const int threads : {1, 4}) {
+        session s({{"threads", threads}});
+        vvrixdec_set_packet_integer_info(s.packet.get(), "wait_frame", 2);
+        for (int i = 0; i < std::ssize(packets); ++i) {
+            const bool is_damaged = i == 2 || i == 3 || i == 6;
+            const byte_string data = is_damaged ? cut_short(packets[i]) : packets[i];
+            vvrix_fill_packet(s.packet.get(), data, i);
+            EXPECT_EQ(vvrixdec_send_packet(s.decoder.get(), s.packet.get()),
+                      is_damaged ? VVRIXDEC_ERROR : VVRIXDEC_OK);
+            while (vvrixdec_get_frame(s.decoder.get(), s.frame.get()) == VVRIXDEC_OK) {
+            }
+            EXPECT_EQ(s.value("poc"), i) << "the newest picture";
+        }
+    }
+}
+
 TEST(VvcThreads, CanBeReconfiguredAndFlushedWhileTheyWork) {
     const packet_list packets = packets_of("203_wpp");
     const std::vector<std::string> expected = md5s_of(packets);

@@ -39,24 +39,26 @@ struct vvrixdec_handle {
 
 namespace {
 
-bool passes_hash_check(const vvrix_picture& picture) try {
-    return vvrix_matches_hash(picture);
+bool passes_hash_check(const vvrixdec_handle& handle, const vvrix_picture& picture) try {
+    return !handle.decoder.param().md5_check || vvrix_matches_hash(picture);
 } catch (const std::bad_alloc&) {
     return false;
 }
 
-// With a wrong hash it fails and has a picture all the same.
 int decode_l(vvrixdec_handle* handle, const vvrixdec_packet& packet, vvrix_picture_ref* picture) {
     if (!packet.is_empty()) handle->is_draining = false;
-    if (vvrix_failed(handle->decoder.decode(packet, picture))) return VVRIXDEC_ERROR;
-    const bool is_wrong = *picture && handle->decoder.param().md5_check && !passes_hash_check(**picture);
-    return is_wrong ? VVRIXDEC_ERROR : VVRIXDEC_OK;
+    return vvrix_failed(handle->decoder.decode(packet, picture)) ? VVRIXDEC_ERROR : VVRIXDEC_OK;
 }
 
 void deliver(vvrixdec_handle* handle, const vvrix_picture& picture, vvrixdec_frame* frame) {
     frame->describe(picture);
     std::lock_guard lock(handle->ring_lock);
     handle->last_delivered = picture.output_position();
+}
+
+bool ring_is_full(vvrixdec_handle* handle) {
+    std::lock_guard lock(handle->ring_lock);
+    return handle->ring.size() == kRingSize;
 }
 
 vvrix_picture_ref take_from_ring(vvrixdec_handle* handle) {
@@ -153,23 +155,28 @@ int vvrixdec_decode(vvrixdec_handle* handle, const vvrixdec_packet* packet, vvri
     std::lock_guard lock(handle->handle_lock);
     handle->shown.reset();
     const int result = decode_l(handle, *packet, &handle->shown);
-    if (handle->shown) {
-        frame->held.reset();
-        deliver(handle, *handle->shown, frame);
-    }
-    return result;
+    if (!handle->shown) return result;
+    frame->held.reset();
+    deliver(handle, *handle->shown, frame);
+    return passes_hash_check(*handle, *handle->shown) ? result : VVRIXDEC_ERROR;
 }
 
 int vvrixdec_send_packet(vvrixdec_handle* handle, const vvrixdec_packet* packet) {
     if (!handle || handle->is_draining) return VVRIXDEC_END;
     if (!packet) return VVRIXDEC_ERROR;
     std::lock_guard lock(handle->handle_lock);
-    if (std::lock_guard ring_lock(handle->ring_lock); handle->ring.size() == kRingSize)
-        return VVRIXDEC_TRY_AGAIN;
+    if (ring_is_full(handle)) return VVRIXDEC_TRY_AGAIN;
     vvrix_picture_ref picture;
-    const int result = decode_l(handle, *packet, &picture);
-    std::lock_guard ring_lock(handle->ring_lock);
-    if (picture) handle->ring.push_back(std::move(picture));
+    int result = decode_l(handle, *packet, &picture);
+    // A packet that fails or takes long leaves its picture to a later call. If each gave out only one, the
+    // delay would stay for good.
+    if (vvrix_failed(handle->decoder.retire_finished())) result = VVRIXDEC_ERROR;
+    while (picture || (picture = handle->decoder.take_due())) {
+        if (!passes_hash_check(*handle, *picture)) result = VVRIXDEC_ERROR;
+        std::lock_guard ring_lock(handle->ring_lock);
+        handle->ring.push_back(std::move(picture));
+        if (handle->ring.size() == kRingSize) break;
+    }
     return result;
 }
 
@@ -182,8 +189,12 @@ int vvrixdec_get_frame(vvrixdec_handle* handle, vvrixdec_frame* frame) {
     if (handle->is_draining) lock.lock();
     vvrix_picture_ref picture = take_from_ring(handle);
     if (!picture && !lock) return VVRIXDEC_TRY_AGAIN;
-    const int result = picture ? VVRIXDEC_OK : decode_l(handle, {}, &picture);
-    if (!picture) return result == VVRIXDEC_OK ? VVRIXDEC_END : result;
+    int result = VVRIXDEC_OK;
+    if (!picture) {
+        result = decode_l(handle, {}, &picture);
+        if (!picture) return result == VVRIXDEC_OK ? VVRIXDEC_END : result;
+        if (!passes_hash_check(*handle, *picture)) result = VVRIXDEC_ERROR;
+    }
     deliver(handle, *picture, frame);
     frame->held = std::move(picture);
     return result;

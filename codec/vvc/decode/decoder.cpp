@@ -68,11 +68,24 @@ int vvrix_decoder::decode(const vvrixdec_packet& packet, vvrix_picture_ref* deli
     }
     if (vvrix_failed(result)) {
         limit_backlog();
-    } else if (!mDue.empty() && mDue.front()->is_finished()) {
-        *delivered = std::move(mDue.front());
-        mDue.erase(mDue.begin());
+    } else {
+        *delivered = take_due();
     }
     return result;
+}
+
+int vvrix_decoder::retire_finished() {
+    int result = VVRIX_OK;
+    while (mInFlight > 0 && mThreads && mThreads->is_finished(*mFlights.front().job))
+        result |= retire_oldest();
+    return result;
+}
+
+vvrix_picture_ref vvrix_decoder::take_due() {
+    if (mDue.empty() || !mDue.front()->is_finished()) return {};
+    vvrix_picture_ref picture = std::move(mDue.front());
+    mDue.erase(mDue.begin());
+    return picture;
 }
 
 void vvrix_decoder::submit(const vvrixdec_packet& packet) {

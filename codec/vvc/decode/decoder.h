@@ -22,6 +22,9 @@ public:
 
     // Returns result bits. A call that fails delivers nothing and keeps its picture for the next.
     int decode(const vvrixdec_packet& packet, vvrix_picture_ref* delivered);
+    // Without waiting, and without a packet: for callers that take more than one picture at a time.
+    int retire_finished();
+    vvrix_picture_ref take_due();  // null when the next picture is not finished
     // Discards all pictures.
     void reset();
 
