@@ -7,11 +7,12 @@
 
 namespace com::zq::qxm::player {
 
-// The track that jumps first chooses the offset and the other one takes it over when it follows, so the two
-// stay in step.
+// Stamps of the two tracks that agree with each other get the same offset, whichever track jumps first. A
+// track whose stamps contradict the other's goes on evenly until they agree again, so one stray stamp changes
+// nothing.
 class Timeline {
 public:
-    // A step forward beyond that is a jump; a step back beyond a second always is.
+    // A track may leap that far while it comes alone or unevenly: the gap is real.
     explicit Timeline(int64_t maxForwardMs) : mMaxForwardMs(maxForwardMs) {}
 
     // What to add to the times of the next packet of track 0 or 1.
@@ -19,17 +20,22 @@ public:
 
 private:
     struct Track {
-        std::optional<int64_t> lastMs;  // with the offset
-        int64_t stepMs = 0;
         int64_t offsetMs = 0;
+        int64_t lastMs = 0;  // all that follow count with the offset
+        int64_t stepMs = 0;
+        int64_t leadMs = 0;        // its usual distance from the other track's last packet
+        int64_t aloneSinceMs = 0;  // its time when the other track's last packet came
+        int32_t evenSteps = 0;     // in a row
     };
+    using Tracks = std::array<std::optional<Track>, 2>;
 
-    bool continues(const Track& track, int64_t timeMs) const;
+    bool isAlone(int32_t track) const;
+    bool fits(int32_t track, int64_t timeMs) const;
+    int64_t chooseOffset(int32_t track, int64_t dtsMs);
 
-    int64_t mMaxForwardMs;
-    std::array<Track, 2> mTracks;
-    int64_t mOffsetMs = 0;  // of the latest jump
-    int64_t mNewestMs = INT64_MIN;
+    const int64_t mMaxForwardMs;
+    Tracks mTracks;
+    int64_t mOffsetMs = 0;  // the stream's; a track that contradicts the other one has its own
 };
 
 }  // namespace com::zq::qxm::player
