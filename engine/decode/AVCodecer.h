@@ -29,6 +29,7 @@ public:
 
     // For an open codec. Frames have their times in milliseconds.
     virtual bool decode(const AVPacket& packet, Output& output) = 0;  // false: the packet was damaged
+    virtual void passOver(const AVPacket&, Output&) {}                // for a packet whose frame isn't wanted
     virtual void drain(Output& output) = 0;  // hands out all that waits, then flushes
     virtual void flush() = 0;
 
@@ -86,12 +87,14 @@ public:
     }
 
     bool decode(const AVPacket& packet, Output& output) override {
-        if (mFraming) {
-            mFraming->forEachSeiMessage(bytesOf(packet), [&](uint32_t type, Bytes payload) {
-                output.onSei(type, payload, packet.pts);
-            });
-        }
+        passOver(packet, output);
         return FFVCodecer::decode(packet, output);
+    }
+
+    void passOver(const AVPacket& packet, Output& output) override {
+        if (!mFraming) return;
+        mFraming->forEachSeiMessage(
+            bytesOf(packet), [&](uint32_t type, Bytes payload) { output.onSei(type, payload, packet.pts); });
     }
 
 private:

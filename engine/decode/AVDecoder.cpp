@@ -91,7 +91,10 @@ int32_t AVDecoder::handle(AVBuffer& buffer) {
         if (getState() == kEnded) setState(kStarted);
     }
     if (buffer.kind() == AVBuffer::kPacket) return decodePacket(buffer);
-    if (packCode(buffer) == pack::kFlush) push(new AVCtlPack1(pack::kFlush, key::kSerial, serial));
+    if (packCode(buffer) == pack::kFlush) {
+        mCodecer->flush();
+        push(new AVCtlPack1(pack::kFlush, key::kSerial, serial));
+    }
     if (packCode(buffer) == pack::kEnd) endStream(buffer.getIntValue(key::kEndCode, 0));
     return 0;
 }
@@ -125,7 +128,14 @@ void AVDecoder::reportPrepared() {
 
 int32_t AVDecoder::decodePacket(AVBuffer& packet) {
     onPacket();
-    if (mCodecer->decode(*static_cast<const AVPacket*>(packet.getPtrValue(key::kPacket)), *this)) return 0;
+    const auto& data = *static_cast<const AVPacket*>(packet.getPtrValue(key::kPacket));
+    if (const bool passedOver = std::exchange(mPassesOver, passesOver(data)); mPassesOver) {
+        if (!passedOver) mCodecer->flush();
+        mCodecer->passOver(data, *this);
+        mStalls.forgive();
+        return 0;
+    }
+    if (mCodecer->decode(data, *this)) return 0;
     return toleratesFailure(++mFailures) ? 0 : mRole.decodeError;
 }
 

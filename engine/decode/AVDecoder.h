@@ -43,6 +43,8 @@ protected:
     virtual int32_t maxQueuedFrames() const = 0;
     virtual void onRunBegun() = 0;
     virtual void onPacket() {}
+    // Whether the packet is not to be decoded. The codecer then begins anew behind it.
+    virtual bool passesOver(const AVPacket& /*packet*/) { return false; }
     virtual bool toleratesFailure(int32_t failuresInARow) = 0;
     // A copy of the input's parameter that the frame's format is to be written into. Queue it with push().
     AVBuffer* newParameter() const { return mInputParameter->clone(); }
@@ -53,6 +55,7 @@ protected:
     bool hasDecoded() const { return mFirstDecodedTime != 0; }
     int32_t runSerial() const { return mRunSerial; }
     const AVCodecer& codecer() const { return *mCodecer; }
+    bool isWanted() const { return !mIsInterrupted && mRunSerial >= mSerial; }  // what the thread works at
 
 private:
     void interrupt() override;
@@ -65,7 +68,6 @@ private:
     Strong<AVCodecer> openCodecer(AVBuffer& parameter);
     void reportPrepared();
     void endStream(int32_t code);
-    bool isWanted() const { return !mIsInterrupted && mRunSerial >= mSerial; }
     bool isFull() const { return mQueue.count() >= mMaxQueuedFrames || mQueue.packBytes() >= kMostPackBytes; }
 
     const Role mRole;
@@ -81,6 +83,7 @@ private:
     StageStalls mStalls;
     int32_t mRunSerial = 0;  // of what the codecer holds
     int32_t mFailures = 0;   // since the last frame
+    bool mPassesOver = false;
 };
 
 }  // namespace com::zq::qxm::player

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <functional>
 
+#include "engine/player/AVClock.h"
 #include "runtime/engine/AVCtlPack.h"
 
 namespace com::zq::qxm::player {
@@ -12,6 +13,13 @@ namespace {
 constexpr int32_t kQueuedFrames = 3;
 constexpr int32_t kMaxFailures = 50;
 constexpr int64_t kDefaultFrameMs = 40, kMaxFrameMs = 1000;
+
+constexpr int64_t kSoundPollMs = 100;
+// Dropping late pictures behind the decoder makes up for a short hiccup, but not for a long one, nor for a
+// decoder that is too slow.
+constexpr int64_t kLateMs = 100, kLateForMs = 1000;
+constexpr int64_t kTooLateMs = 1000, kTooLateForMs = 200;
+constexpr int64_t kSoundDrivesForMs = 500;
 
 // The SEI payload types that carry the sender's data.
 constexpr uint32_t kUserData = 5, kSenderInfo = 100, kSenderStatistics = 101;
@@ -39,11 +47,57 @@ VideoDecoder::VideoDecoder(const NodeContext& context)
 int32_t VideoDecoder::maxQueuedFrames() const { return kQueuedFrames; }
 
 void VideoDecoder::onRunBegun() {
+    mGap = {.serial = runSerial()};
     std::lock_guard lock(mMutex);
     mFormat = {};
 }
 
 bool VideoDecoder::toleratesFailure(int32_t failuresInARow) { return failuresInARow < kMaxFailures; }
+
+bool VideoDecoder::passesOver(const AVPacket& packet) {
+    if (mGap.serial != runSerial()) mGap = {.serial = runSerial()};
+    if (playsSoundOnly(packet)) {
+        mGap.isWanted = true;
+        mGap.endPts = packet.pts;
+        return true;
+    }
+    if (!mGap.endPts && isTooLate(packet)) {
+        const int64_t nearestPts = mUpstreamPad->getInt64Value(key::kKeyFrameNearClock, packet.pts);
+        if (nearestPts > packet.pts) mGap.endPts = nearestPts;
+    }
+    if (!mGap.endPts) return false;
+    const bool timesAgree = mUpstreamPad->getIntValue(key::kTimesAgree, 0) != 0;
+    if (!(packet.flags & AV_PKT_FLAG_KEY) || (timesAgree && packet.pts < *mGap.endPts)) return true;
+    if (mGap.isWanted) push(new AVCtlPack1(pack::kRadioMode, key::kSerial, runSerial()));
+    mGap = {.serial = runSerial()};
+    return false;
+}
+
+// Waits until the packet's time has come, or pictures are wanted again. So the cache keeps up with the sound,
+// and the pictures can return in step with it.
+bool VideoDecoder::playsSoundOnly(const AVPacket& packet) {
+    while (isWanted() && getIntValue(key::kRadioMode, 0) != 0) {
+        const auto clock = panel().ref<AVClock>(key::kPlayerClock);
+        const int64_t earlyMs = clock && clock->isSet() ? packet.pts - clock->getTime() : kSoundPollMs;
+        if (earlyMs <= 0) return true;
+        waitForWake(std::min(earlyMs, kSoundPollMs));
+    }
+    return false;
+}
+
+bool VideoDecoder::isTooLate(const AVPacket& packet) {
+    if (panelInt(option::kSetFramesDrop) <= 0) return false;
+    const auto clock = panel().ref<AVClock>(key::kPlayerClock);
+    const int64_t nowMs = av_gettime_ms();
+    const bool hasSound = clock && clock->isFollowing(kSoundDrivesForMs, nowMs);
+    const int64_t lateMs = hasSound ? clock->getTime(nowMs) - packet.pts : 0;
+    if (lateMs <= kLateMs || mUpstreamPad->getIntValue(key::kTimesAgree, 0) == 0) {
+        mGap.lateSinceMs.reset();
+        return false;
+    }
+    if (!mGap.lateSinceMs) mGap.lateSinceMs = nowMs;
+    return nowMs - *mGap.lateSinceMs > (lateMs > kTooLateMs ? kTooLateForMs : kLateForMs);
+}
 
 void VideoDecoder::onFrame(AVFrame* frame) {
     const PictureFormat next = {.width = frame->width,
@@ -98,6 +152,7 @@ VideoDecoder::PictureFormat VideoDecoder::format() const {
 }
 
 void VideoDecoder::onSei(uint32_t type, Bytes payload, int64_t ptsMs) {
+    if (mGap.isWanted) return;
     if (type != kUserData && type != kSenderInfo && type != kSenderStatistics) return;
     if (type == kUserData) payload = payload.subspan(std::min(kUuidSize, payload.size()));
     if (payload.empty() || ++mSeiOfPacket > kMaxSeiPerPacket) return;

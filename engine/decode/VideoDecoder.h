@@ -2,6 +2,8 @@
 // carry.
 #pragma once
 
+#include <optional>
+
 #include "engine/decode/AVDecoder.h"
 #include "engine/demux/BufferRecycler.h"
 
@@ -26,12 +28,15 @@ private:
     int32_t maxQueuedFrames() const override;
     void onRunBegun() override;
     void onPacket() override { mSeiOfPacket = 0; }
+    bool passesOver(const AVPacket& packet) override;
     bool toleratesFailure(int32_t failuresInARow) override;
     void onFrame(AVFrame* frame) override;
     void onSei(uint32_t type, Bytes payload, int64_t ptsMs) override;
 
     bool goesAhead(uint32_t type) const;
     int64_t timeForMoreSei(int64_t bytes);
+    bool playsSoundOnly(const AVPacket& packet);
+    bool isTooLate(const AVPacket& packet);
     void announce(const PictureFormat& format);
     PictureFormat format() const;
 
@@ -40,6 +45,14 @@ private:
     int64_t mLastPts = 0;
     int32_t mSeiOfPacket = 0;
     int64_t mSeiDebtBytes = 0, mSeiDebtTimeMs = 0;
+
+    // Packets that are passed over, in radio mode or to catch up with the sound.
+    struct {
+        int32_t serial = 0;
+        std::optional<int64_t> endPts = {};  // it ends at the first key frame from there on
+        bool isWanted = false;               // by the host
+        std::optional<int64_t> lateSinceMs = {};
+    } mGap;
 
     mutable std::mutex mMutex;  // guards mFormat
     PictureFormat mFormat;

@@ -3,6 +3,7 @@
 #include <sstream>
 
 #include "engine/demux/LibraryObjects.h"
+#include "engine/player/AVClock.h"
 #include "engine/player/AVSetting.h"
 #include "engine/player/PipelineLoader.h"
 #include "engine/player/TextValues.h"
@@ -18,6 +19,9 @@ constexpr int64_t kMaxCachedBytes = 64 << 20;
 constexpr int32_t kDefaultCacheSeconds = 30;
 constexpr int64_t kTrackWaitMs = 1500;  // of stream time, for a track that was announced
 constexpr int32_t kDefaultJumpMs = 10000;
+constexpr int64_t kFallMs = 1000;  // time stamps that fall further have jumped
+constexpr int64_t kLateVideoMs = 1000;
+constexpr int64_t kLateCheckMs = 200;
 
 std::vector<std::string> headerLines(const std::string& text) {
     std::vector<std::string> lines;
@@ -51,6 +55,7 @@ int32_t AVFormater::start() {
     mInterrupter.reset();
     takeSeek();
     mIsPrepared = mIsSeekable = false;
+    mTimesAgree = true;
     mIsRadioMode = panelInt(key::kRadioModeWanted) > 0;
     mMaxCachedMs = int64_t{kDefaultCacheSeconds} * 1000;
     mBytesDemuxed = mBytesPlayed = 0;
@@ -110,8 +115,8 @@ void AVFormater::beginReading(Run& run) {
     run.serial = mSerial;
     run.dropsCorrupt = panel().intField(option::kEnableCheckPacketCorrupt) > 0;
     run.dropsRollback = panel().intField(option::kEnableDroppingDtsRollback) > 0;
-    if (panel().intField(option::kEnableOptimizeLivePtsRollback) > 0)
-        run.timeline.emplace(positiveOr(panel().intField(option::kAvNoSyncThreshold), kDefaultJumpMs));
+    run.jumpMs = positiveOr(panel().intField(option::kAvNoSyncThreshold), kDefaultJumpMs);
+    if (panel().intField(option::kEnableOptimizeLivePtsRollback) > 0) run.timeline.emplace(run.jumpMs);
     mVideo.isDiscarded = configInt(option::kForceCloseVideo) != 0;
     mAudio.isDiscarded = configInt(option::kForceCloseAudio) != 0;
 }
@@ -122,9 +127,9 @@ void AVFormater::readUntilStopped(Run& run) {
             seek(run, *request);
         } else if (getState() == kEnded) {
             waitForWake();
-        } else if (mIsPrepared && isFull()) {
+        } else if (mIsPrepared && isFull() && !dropsLateVideo(run)) {
             mAwaitsRoom = true;
-            if (isFull()) waitForWake();
+            if (isFull()) waitForWake(kLateCheckMs);
             mAwaitsRoom = false;
             mVideo.stalls.forgive();
             mAudio.stalls.forgive();
@@ -181,15 +186,45 @@ bool AVFormater::admit(Run& run, AVPacket* packet) {
         const int64_t offsetMs = run.timeline->offsetFor(track.kind, packet->dts);
         packet->pts += offsetMs;
         packet->dts += offsetMs;
+    } else {
+        noteJump(run, track, packet->dts);
     }
+    compareTracks(run, track, packet->dts);
     if (run.dropsRollback && track.lastDts && packet->dts < *track.lastDts) return false;
     track.measure(packet);
 
     if (track.kind == kVideo) {
         if (packet->flags & AV_PKT_FLAG_KEY) track.awaitsKeyFrame = false;
-        if (mIsRadioMode && run.demuxer->expects(kAudio)) track.awaitsKeyFrame = true;
     }
     return !track.isDiscarded && !track.awaitsKeyFrame;
+}
+
+void AVFormater::noteJump(Run& run, const FormaterTrack& track, int64_t dts) {
+    if (!track.lastDts) return;
+    const int64_t newestDts = std::max(mVideo.lastDts, mAudio.lastDts).value();
+    run.hasJumped |= dts < *track.lastDts - kFallMs || dts > newestDts + run.jumpMs;
+}
+
+void AVFormater::compareTracks(Run& run, const FormaterTrack& track, int64_t dts) {
+    const FormaterTrack& other = track.kind == kVideo ? mAudio : mVideo;
+    // Only where they take turns: one of them may pause for long.
+    if (std::exchange(run.lastKind, track.kind) != track.kind && other.lastDts)
+        run.isApart = std::abs(dts - *other.lastDts) > run.jumpMs;
+    mTimesAgree = !run.hasJumped && !run.isApart;
+}
+
+// A video decoder that has stood still, or is too slow, must not let the sound run dry behind its packets.
+bool AVFormater::dropsLateVideo(Run& run) {
+    const auto clock = panel().ref<AVClock>(key::kPlayerClock);
+    if (!clock || !clock->isSet() || !mTimesAgree || panelInt(option::kSetFramesDrop) <= 0) return false;
+    if (mAudio.queue.durationMs() >= kLateVideoMs) return false;
+    const int64_t timeMs = clock->getTime();
+    if (mVideo.newestPts - mVideo.queue.durationMs() > timeMs - kLateVideoMs) return false;
+    if (mVideo.queue.goOnNear(timeMs)) return true;
+    mVideo.queue.dropOlderThan(run.serial + 1);
+    mVideo.queue.push(new AVCtlPack1(pack::kFlush, key::kSerial, run.serial));
+    mVideo.awaitsKeyFrame = true;
+    return true;
 }
 
 bool AVFormater::knowsTracks(const Demuxer& demuxer) const {
@@ -268,6 +303,7 @@ void AVFormater::seek(Run& run, const Seek& request) {
     mSeekBegunTime = av_gettime_wallclock_ms();
     if (getState() == kEnded) setState(kStarted);
     run.serial = request.serial;
+    run.hasJumped = run.isApart = false;
     const int32_t result = run.demuxer->seek(request.timeMs);
     if (mInterrupter.isSet()) return;
     mSeekDoneTime = av_gettime_wallclock_ms();
@@ -385,6 +421,8 @@ int32_t AVFormater::getIntValue(uint32_t key, int32_t defaultValue) {
             return trackOf(key).queue.isEmpty() ? 0 : -1;
         case key::kQueuedCount:
             return trackOf(key).queue.count();
+        case key::kTimesAgree:
+            return mTimesAgree;
         case option::kAudioCacheIsEmpty:
             return mAudio.queue.isEmpty();
         case option::kVideoCacheIsEmpty:
@@ -427,6 +465,10 @@ int64_t AVFormater::getInt64Value(uint32_t key, int64_t defaultValue) {
             return isFull() ? 0 : mMaxCachedMs - mVideo.queue.durationMs();
         case key::kQueuedAudioPackets:
             return mAudio.queue.count();
+        case key::kKeyFrameNearClock: {
+            const auto clock = panel().ref<AVClock>(key::kPlayerClock);
+            return clock ? mVideo.queue.keyFrameNear(clock->getTime()).value_or(defaultValue) : defaultValue;
+        }
         case key::kNewestPts:
             return hasTrack(kAudio) ? mAudio.newestPts : mVideo.newestPts;
         case key::kNewestAudioPts:

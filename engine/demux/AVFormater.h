@@ -49,6 +49,9 @@ private:
         std::optional<Timeline> timeline;
         int32_t serial = 0;
         bool dropsCorrupt = false, dropsRollback = false;
+        int64_t jumpMs = 0;
+        int32_t lastKind = -1;
+        bool hasJumped = false, isApart = false;  // the time stamps
     };
 
     void interrupt() override;
@@ -58,6 +61,9 @@ private:
     void readUntilStopped(Run& run);
     int32_t readPacket(Run& run);
     bool admit(Run& run, AVPacket* packet);
+    void noteJump(Run& run, const FormaterTrack& track, int64_t dts);
+    void compareTracks(Run& run, const FormaterTrack& track, int64_t dts);
+    bool dropsLateVideo(Run& run);
     bool knowsTracks(const Demuxer& demuxer) const;
     void becomePrepared(Run& run);
     void takeOn(FormaterTrack& track);
@@ -87,6 +93,7 @@ private:
     std::atomic<bool> mIsPrepared = false, mIsSeekable = false;
     std::atomic<bool> mIsRadioMode = false;
     std::atomic<bool> mAwaitsRoom = false;
+    std::atomic<bool> mTimesAgree = true;
     std::atomic<int64_t> mMaxCachedMs = 0;
 
     // Figures for the player. The size and the sound's format are what the nodes below have found.

@@ -1,10 +1,20 @@
 #include "engine/demux/MeteredQueue.h"
 
+#include <algorithm>
 #include <vector>
 
 #include "engine/demux/LibraryObjects.h"
+#include "runtime/engine/AVCtlPack.h"
 
 namespace com::zq::qxm::player {
+
+namespace {
+
+bool isKeyFrame(AVBuffer& buffer) {
+    return buffer.kind() == AVBuffer::kPacket && buffer.getIntValue(key::kPacketFlags, 0) & AV_PKT_FLAG_KEY;
+}
+
+}  // namespace
 
 void MeteredQueue::stop() {
     mList.stopAll();
@@ -65,6 +75,49 @@ void MeteredQueue::dropOlderThan(int32_t serial) {
         account(*buffer, -1);
         buffer->release();
     }
+}
+
+StreamBufferList::Position MeteredQueue::keyFrameNear_l(int64_t ptsMs) {
+    auto nearest = mList.end();
+    int64_t shortestMs = INT64_MAX;
+    for (auto it = mList.begin(); it != mList.end(); ++it) {
+        if (!isKeyFrame(**it)) continue;
+        const int64_t distanceMs = std::abs((*it)->getInt64Value(key::kPts, 0) - ptsMs);
+        if (distanceMs < shortestMs) nearest = it;
+        shortestMs = std::min(shortestMs, distanceMs);
+    }
+    return nearest;
+}
+
+std::optional<int64_t> MeteredQueue::keyFrameNear(int64_t ptsMs) {
+    std::lock_guard lock(mList);
+    const auto nearest = keyFrameNear_l(ptsMs);
+    if (nearest == mList.end()) return {};
+    return (*nearest)->getInt64Value(key::kPts, 0);
+}
+
+bool MeteredQueue::goOnNear(int64_t ptsMs) {
+    std::vector<AVBuffer*> dropped, kept;
+    {
+        std::lock_guard lock(mList);
+        const auto nearest = keyFrameNear_l(ptsMs);
+        if (nearest == mList.end()) return false;
+        while (mList.begin() != nearest) {
+            AVBuffer* buffer = mList.popFront();
+            (buffer->kind() == AVBuffer::kPacket ? dropped : kept).push_back(buffer);
+        }
+        for (; !kept.empty(); kept.pop_back()) mList.pushFront(kept.back());
+        if (dropped.empty()) return false;
+        AVBuffer* flush =
+            new AVCtlPack1(pack::kFlush, key::kSerial, (*nearest)->getIntValue(key::kSerial, 0));
+        account(*flush, +1);
+        mList.pushFront(flush);
+    }
+    for (AVBuffer* buffer : dropped) {
+        account(*buffer, -1);
+        buffer->release();
+    }
+    return true;
 }
 
 bool MeteredQueue::isEmpty() {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <atomic>
+#include <optional>
 
 #include "runtime/engine/StreamBufferList.h"
 
@@ -23,6 +24,11 @@ public:
 
     void clear();
     void dropOlderThan(int32_t serial);  // parameters stay
+    // The time of the packets' key frame that is nearest to the given one.
+    std::optional<int64_t> keyFrameNear(int64_t ptsMs);
+    // Drops the packets before that key frame, if there are any, and puts a pack::kFlush in their place.
+    // Whatever is no packet stays.
+    bool goOnNear(int64_t ptsMs);
 
     int32_t count() const { return mCount; }
     int64_t durationMs() const { return mDurationMs; }
@@ -32,6 +38,7 @@ public:
 
 private:
     void account(AVBuffer& buffer, int sign);
+    StreamBufferList::Position keyFrameNear_l(int64_t ptsMs);
     int32_t handOut(AVBuffer* buffer, AVBuffer** out);
 
     StreamBufferList mList;

@@ -276,6 +276,8 @@ int32_t AVBasePlayer::getIntValue(uint32_t key, int32_t defaultValue) {
         }
         case key::kPosition:
             return getCurrentPosition();
+        case key::kTimesAgree:
+            return mInputerPad->getIntValue(key::kTimesAgree, defaultValue);
         case key::kNeedsStartPlaySync:  // this node starts both streams together
             return 0;
         case key::kPlayState:

@@ -19,7 +19,7 @@ constexpr double kAveragedShare = 0.125;
 }  // namespace
 
 bool RenderController::isUnrelated(int64_t offsetMs) const {
-    return mSettings.unrelatedMs > 0 && std::abs(offsetMs) > mSettings.unrelatedMs;
+    return !mTimesAgree && mSettings.unrelatedMs > 0 && std::abs(offsetMs) > mSettings.unrelatedMs;
 }
 
 RenderController::Decision RenderController::decide(int64_t pts, bool nextIsReady, int64_t nowMs) {
@@ -59,7 +59,7 @@ bool RenderController::followsPlayerClock(int64_t pts, int64_t nowMs) {
     }
 
     const int64_t step = pts - *mRun.lastPts;
-    if ((step < -kJumpMs || step > kLongestPictureMs) && mRun.jumpHandledForPts != pts) {
+    if ((step < -kJumpMs || (step > kLongestPictureMs && !mTimesAgree)) && mRun.jumpHandledForPts != pts) {
         mRun.jumpHandledForPts = pts;
         mRun.apartSinceMs.reset();
         mOwnClock.setTime(pts - std::llround(mFrameDurationMs), nowMs);

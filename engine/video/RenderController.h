@@ -28,6 +28,9 @@ public:
 
     void restart() { mRun = {}; }  // the next picture is shown at once
     bool hasStarted() const { return mRun.lastPts.has_value(); }
+    // Whether the stamps of pictures and sound tell one time that goes on without a jump. Then a picture may
+    // be late or early, but is never unrelated to the sound.
+    void setTimesAgree(bool agree) { mTimesAgree = agree; }
     // A late picture is only dropped for a successor that is there already.
     Decision decide(int64_t pts, bool nextIsReady, int64_t nowMs);
 
@@ -47,6 +50,7 @@ private:
     AVClock& mPlayerClock;
     AVClock& mOwnClock;
     const Settings mSettings;
+    bool mTimesAgree = false;
     double mFrameDurationMs = 0;  // averaged
     double mKeepCredit = 0;
 

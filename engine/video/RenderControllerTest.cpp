@@ -15,6 +15,7 @@ struct Playback {
     std::function<int64_t(int)> ptsOf = [](int picture) { return picture * kFrameMs; };
     std::function<std::optional<int64_t>(int64_t)> heardAt = [](int64_t now) { return now; };
     std::function<int64_t(int)> decodedAt = [](int) { return 0; };
+    bool timesAgree = false;
     RenderController::Settings settings{.lateMs = 40, .maxDropsInARow = 2, .unrelatedMs = 10000};
 
     struct Result {
@@ -27,6 +28,7 @@ struct Playback {
     Result run() const {
         AVClock sound, player, own;
         RenderController controller(player, own, settings);
+        controller.setTimesAgree(timesAgree);
         Result result;
         int64_t now = 0, lastShown = 0;
         for (int picture = 0; picture < kPictures;) {
@@ -84,6 +86,20 @@ TEST(RenderController, DropsLatePicturesOnlyWhereThatHelps) {
     Playback alwaysLate;
     alwaysLate.decodedAt = [](int picture) { return picture * kFrameMs + 150; };
     EXPECT_EQ(alwaysLate.run().dropped, 0);
+}
+
+TEST(RenderController, FollowsTheSoundHoweverFarAPictureIsFromIt) {
+    Playback stuck;
+    stuck.timesAgree = true;
+    stuck.settings.unrelatedMs = 1000;
+    stuck.decodedAt = [](int picture) { return picture >= 50 ? 3500 : 0; };
+    EXPECT_EQ(stuck.run().offsetAtEndMs, 0);
+
+    Playback paused;
+    paused.timesAgree = true;
+    paused.ptsOf = [](int picture) { return picture * kFrameMs + (picture >= 50 ? 12'000 : 0); };
+    EXPECT_EQ(paused.run().offsetAtEndMs, 0);
+    EXPECT_EQ(paused.run().largestOffsetMs, 0);
 }
 
 TEST(RenderController, KeepsItsOwnPaceWithoutFittingSound) {

@@ -43,7 +43,7 @@ int VideoOutlet::setIntValue(uint32_t key, int32_t /*value*/) {
             wakeUp();
             return 0;
         case key::kRadioMode:
-            mGapExcused = true;
+            wakeUp();
             return 0;
         case key::kHostFrameSink:
             return post(MessageKind::kHostSinkRefused);
@@ -142,6 +142,7 @@ int VideoOutlet::process() {
             mHoldsPicture = false;
             buffer->release();
         } else {
+            if (packCode(*buffer) == pack::kRadioMode) mGapExcused = true;  // pictures are wanted again
             checkBuffer(buffer);
             takeFormat();
         }
@@ -204,12 +205,13 @@ bool VideoOutlet::waitUntilDue(AVBuffer& frame, RenderController& controller, Re
     const int64_t pts = frame.getInt64Value(key::kPts, 0);
     const bool isKept =
         !controller.hasStarted() || controller.keeps(shareToShow(controller.framesPerSecond()));
-    while (isRunning() && *mRun.serial >= mSerial) {
+    while (isRunning() && *mRun.serial >= mSerial && getIntValue(key::kRadioMode, 0) == 0) {
         if (mPauseRequested && controller.hasStarted()) {
             idle(targets, kWindowPollMs);
             continue;
         }
         const bool nextIsReady = mVideoInputPad->getIntValue(key::kEmpty, 0) != 0;
+        controller.setTimesAgree(mVideoInputPad->getIntValue(key::kTimesAgree, 0) != 0);
         const RenderController::Decision decision = controller.decide(pts, nextIsReady, av_gettime_ms());
         if (decision.action != RenderController::Decision::kWait) {
             const bool shows = isKept && decision.action == RenderController::Decision::kShow;

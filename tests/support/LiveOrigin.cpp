@@ -233,6 +233,11 @@ void LiveOrigin::setPace(double pace) {
 
 void LiveOrigin::shiftTimestamps(int64_t byMs) { mShiftMs += byMs; }
 
+void LiveOrigin::setEdit(Edit edit) {
+    std::lock_guard lock(mMutex);
+    mEdit = std::move(edit);
+}
+
 std::vector<LiveOrigin::Request> LiveOrigin::requests() const {
     std::lock_guard lock(mMutex);
     return mRequests;
@@ -394,7 +399,10 @@ void LiveOrigin::sendLive(Client& client, const Stream& stream, const Habits& ha
                 configuration = stream.configurationFor(tag.type, index, mShiftMs);
         }
         tag.timeMs += mShiftMs;
-        if (!sendChunk(client, garbage + configuration + tag.bytes())) return;
+        lock.lock();
+        const bool isSent = mEdit(tag);
+        lock.unlock();
+        if (isSent && !sendChunk(client, garbage + configuration + tag.bytes())) return;
     }
     sendChunk(client, "");
 }

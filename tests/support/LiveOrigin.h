@@ -11,6 +11,7 @@
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
+#include <functional>
 #include <list>
 #include <map>
 #include <mutex>
@@ -88,6 +89,10 @@ public:
     // stalls; back at 1 it sends at once what it has kept back.
     void setPace(double pace);
     void shiftTimestamps(int64_t byMs);
+    // May change a tag before it is sent to a live client, or answer false to leave it out. Runs on the
+    // clients' threads, one at a time.
+    using Edit = std::function<bool(FlvTag&)>;
+    void setEdit(Edit edit);
 
     std::vector<Request> requests() const;
     bool awaitRequests(size_t count, std::chrono::seconds limit = std::chrono::seconds(60)) const;
@@ -134,6 +139,7 @@ private:
     double mPace = 1;
     Clock::time_point mPaceSince;
     double mKeptBackMs = 0;  // at that time
+    Edit mEdit = [](FlvTag&) { return true; };
     std::map<std::string, std::string> mFiles;
     std::map<std::string, std::unique_ptr<Stream>> mStreams;
     std::map<std::string, Answer> mAnswers;

@@ -165,6 +165,7 @@ void PlaybackLoop::pump(StreamLane& lane) {
     mSleepMs = 0;
     if (verdict == SkipManager::kDrop) return lane.drop();
     if (isFrame(*buffer)) onFramePassed(lane);
+    if (code == pack::kRadioMode) mStallCounters[kVideo].restart();  // no picture was wanted
     if (code == pack::kParameter && lane.stream() == kVideo && mNode.mVideoParameterSentTime == 0) {
         mNode.mVideoParameterSentTime = av_gettime_wallclock_ms();
     }

@@ -449,6 +449,8 @@ enum : uint32_t {
     kDenoiseThirdValue = 1219,  // int
     kDenoiseSecondValue = 1220,  // int
     kDenoiseFirstValue = 1221,  // int
+    kTimesAgree = 1222,  // int: 1 while the stamps of both tracks tell one time, which goes on without a jump
+    kKeyFrameNearClock = 1223,  // int64 ms: the time of the cached key frame that is nearest to the player's clock
 };
 // clang-format on
 

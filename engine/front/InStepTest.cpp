@@ -1,0 +1,212 @@
+// Whether pictures and sound that were recorded together are played together, whatever a server sends.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "engine/front/TestPlay.h"
+#include "tests/support/LiveOrigin.h"
+
+namespace nimbrel::qxplayer {
+namespace {
+
+using namespace std::chrono_literals;
+using test::FlvTag;
+
+constexpr int32_t kVideo = 0, kAudio = 1;
+constexpr int64_t kInStepMs = 60;  // a picture's duration, and the test's own delay
+constexpr size_t kPictures = 15;   // in a row
+
+// A live play that knows when each picture and each sound was recorded, whatever the origin has stamped on
+// it.
+class Recording {
+public:
+    using Edit = std::function<bool(FlvTag& tag, int64_t sinceStartMs)>;
+
+    // The edit is the origin's trouble.
+    explicit Recording(TestOptions options = {}, Edit edit = nullptr) : mEdit(std::move(edit)) {
+        mOrigin.setEdit([this](FlvTag& tag) { return send(tag); });
+        mPlay.emplace(mOrigin.url("/live/h264_aac.flv"), liveOptions(std::move(options)));
+        QxTraitObject trait(kLiveTrait, new Trait(*this));
+        (*mPlay)->setTraitObject(kLiveTrait, trait);
+        mWindow = QxWindowFactory::fromVideoFrameCallback(this, onPicture);
+        mWindow.bindPlayer(mPlay->player());
+        mPlay->start();
+    }
+    ~Recording() {
+        isWindowStuck = false;
+        mPlay.reset();
+    }
+
+    QxFlexPlayer* operator->() const { return mPlay->player().get(); }
+    TestPlay& play() { return *mPlay; }
+
+    int64_t newestMs() const {  // of the pictures shown, since the first one sent
+        std::lock_guard lock(mMutex);
+        return mNewestMs;
+    }
+    bool awaitPictureOf(int64_t ms) const {
+        return eventually([=, this] { return newestMs() >= ms; });
+    }
+    // How far the pictures were ahead of what was heard, since the last call of the next operation.
+    std::vector<int64_t> leadsMs() const {
+        std::lock_guard lock(mMutex);
+        return mLeadsMs;
+    }
+    void forgetLeads() {
+        std::lock_guard lock(mMutex);
+        mLeadsMs.clear();
+    }
+    // Answers once so many pictures in a row have kept step.
+    bool getsInStep() {
+        forgetLeads();
+        return eventually([this] {
+            const std::vector<int64_t> leads = leadsMs();
+            return leads.size() >= kPictures && std::all_of(leads.end() - kPictures, leads.end(), isInStep);
+        });
+    }
+    static bool isInStep(int64_t leadMs) { return std::abs(leadMs) <= kInStepMs; }
+
+    std::atomic<bool> isWindowStuck = false;
+
+private:
+    struct Packet {
+        int64_t pts, recordedMs;
+    };
+
+    struct Trait final : QxNativeTrait {
+        static const LiveFunctions kFunctions;
+
+        explicit Trait(Recording& owner) : QxNativeTrait(kLiveTrait, 1, &kFunctions), recording(owner) {}
+        Recording& recording;
+    };
+
+    bool send(FlvTag& tag) {
+        if (tag.isConfiguration() || tag.type == FlvTag::kScript) return true;
+        std::lock_guard lock(mMutex);
+        if (!mFirstMs) mFirstMs = tag.timeMs;
+        const int64_t recordedMs = tag.timeMs - *mFirstMs;
+        if (mEdit && !mEdit(tag, recordedMs)) return false;
+        mSent[tag.type == FlvTag::kVideo ? kVideo : kAudio].push_back(recordedMs);
+        return true;
+    }
+    void receive(int32_t stream, int64_t dts, int64_t pts) {
+        std::lock_guard lock(mMutex);
+        std::vector<Packet>& received = mReceived[stream];
+        received.push_back({pts, mSent[stream].at(received.size()) + pts - dts});
+    }
+    int64_t recordedMs(int32_t stream, int64_t pts) const {
+        const std::vector<Packet>& packets = mReceived[stream];
+        const auto nearest =
+            std::ranges::min_element(packets.rbegin(), packets.rend(), {},
+                                     [=](const Packet& packet) { return std::abs(packet.pts - pts); });
+        return nearest->recordedMs + pts - nearest->pts;
+    }
+
+    static void onPicture(void* self, const QxVideoFrame& frame) {
+        auto& recording = *static_cast<Recording*>(self);
+        const int64_t heardPts = (*recording.mPlay)->getCurrentPosition();
+        {
+            std::lock_guard lock(recording.mMutex);
+            recording.mNewestMs = recording.recordedMs(kVideo, frame.ptsMs);
+            recording.mLeadsMs.push_back(recording.mNewestMs - recording.recordedMs(kAudio, heardPts));
+        }
+        while (recording.isWindowStuck) std::this_thread::sleep_for(5ms);
+    }
+
+    const Edit mEdit;
+    mutable std::mutex mMutex;  // guards the members below
+    std::optional<int64_t> mFirstMs;
+    std::vector<int64_t> mSent[2];
+    std::vector<Packet> mReceived[2];
+    int64_t mNewestMs = -1;
+    std::vector<int64_t> mLeadsMs;
+
+    test::LiveOrigin mOrigin{{.joinAfterMs = 900}};
+    std::optional<TestPlay> mPlay;
+    QxWindowClient mWindow;
+};
+
+const LiveFunctions Recording::Trait::kFunctions = {
+    nullptr,
+    [](QxNativeTrait* self, int32_t stream, int64_t dts, int64_t pts, const String&) {
+        static_cast<Trait*>(self)->recording.receive(stream, dts, pts);
+    },
+    nullptr, nullptr, nullptr};
+
+TEST(InStep, WhateverTheTimeStampsDo) {
+    struct Case {
+        const char* name;
+        Recording::Edit edit;
+    };
+    constexpr int64_t kTrouble = 2000;
+    const auto stray = [](uint8_t type, int64_t byMs) {
+        return [=, isOver = std::make_shared<bool>()](FlvTag& tag, int64_t ms) {
+            if (tag.type == type && ms >= kTrouble && !std::exchange(*isOver, true)) tag.timeMs += byMs;
+            return true;
+        };
+    };
+    const Case cases[] = {
+        {"a picture from the future", stray(FlvTag::kVideo, 3000)},
+        {"a picture from the past", stray(FlvTag::kVideo, -3000)},
+        {"a sound from the future", stray(FlvTag::kAudio, 3000)},
+        {"a sound from the past", stray(FlvTag::kAudio, -3000)},
+        {"a publisher that starts anew after a time without pictures",
+         [](FlvTag& tag, int64_t ms) {
+             if (ms < kTrouble) return true;
+             if (ms < kTrouble + 2000) return tag.type == FlvTag::kAudio;
+             tag.timeMs = ms - kTrouble - 2000;
+             return true;
+         }},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.name);
+        Recording recording({}, c.edit);
+        ASSERT_TRUE(recording.awaitPictureOf(kTrouble + 500));
+        EXPECT_TRUE(recording.getsInStep()) << testing::PrintToString(recording.leadsMs());
+        EXPECT_GT(recording->getCurrentPosition(), recording.newestMs() - 1000) << "time must go on";
+    }
+}
+
+// Late pictures still belong to their sound, however late they are.
+TEST(InStep, AfterTheWindowHasBeenStuck) {
+    Recording recording({{option::kAvNoSyncThreshold, 1000}});
+    ASSERT_TRUE(recording.getsInStep());
+    recording.isWindowStuck = true;
+    const int64_t positionMs = recording->getCurrentPosition();
+    ASSERT_TRUE(eventually([&] { return recording->getCurrentPosition() > positionMs + 3000; }));
+    recording.isWindowStuck = false;
+    EXPECT_TRUE(recording.getsInStep()) << testing::PrintToString(recording.leadsMs());
+}
+
+TEST(InStep, WhenPicturesAreWantedAgain) {
+    Recording recording({{option::kVideoRenderStallThreshold, 1500}});
+    ASSERT_TRUE(recording.getsInStep());
+    for (const int64_t cachedMs : {0, 4000}) {
+        SCOPED_TRACE(cachedMs);
+        recording->pause();
+        const auto cached = [&] {
+            return recording->getQuery().getDynamicInt64(Int64DynamicKey(option::kAudioBufferLength), 0);
+        };
+        ASSERT_TRUE(eventually([&] { return cached() >= cachedMs; }));
+        recording->play();
+        ASSERT_TRUE(recording.getsInStep());
+
+        const auto plays = [&](int64_t ms) {
+            const int64_t positionMs = recording->getCurrentPosition();
+            return eventually([&] { return recording->getCurrentPosition() > positionMs + ms; });
+        };
+        recording->setRadioMode(true);
+        ASSERT_TRUE(plays(100));
+        recording.forgetLeads();
+        ASSERT_TRUE(plays(2000));
+        EXPECT_TRUE(recording.leadsMs().empty()) << "pictures that nobody wants";
+        recording->setRadioMode(false);
+        ASSERT_TRUE(eventually([&] { return recording.leadsMs().size() >= kPictures; }));
+        EXPECT_TRUE(std::ranges::all_of(recording.leadsMs(), Recording::isInStep))
+            << testing::PrintToString(recording.leadsMs());
+        EXPECT_EQ(recording.play().record().count(notice::kVideoRenderStall), 0u);
+    }
+}
+
+}  // namespace
+}  // namespace nimbrel::qxplayer
