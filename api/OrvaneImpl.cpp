@@ -15,6 +15,7 @@
 #include "module/config/TesselAppInfo.h"
 #include "module/net/TesselFerrio.h"
 #include "module/stream/TesselSecrets.h"
+#include "platform/sdl.h"
 #include "player/TesselVideoRender.h"
 
 // The line of a call: its name, then its arguments.
@@ -28,6 +29,8 @@ using namespace base;
 namespace {
 
 enum NetworkSwitchRefusal : int32_t { kNotOnThisPlatform = -1, kNoNeed = -2, kNoCellular = -3 };
+
+constexpr std::chrono::seconds kLongestSoundClosing(3);  // an idle sound server takes two
 
 std::string copyOf(const char* text) { return orEmpty(text); }
 
@@ -107,6 +110,8 @@ OrvaneImpl::~OrvaneImpl() {
                     allReleased);
     }
     mPlayer.thread.drain();
+    // The observer's destructor tells the host that nothing of this player runs any more.
+    platform::SoundClosing::awaitAll(kLongestSoundClosing);
     mPlayer.logger().onMediaPlayerStopLeaked();
     TESSEL_LOGI(mPlayer.id, "7/7 > destroy, player: %p", mPlayer.mediaPlayerId());
 }

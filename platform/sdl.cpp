@@ -2,6 +2,9 @@
 
 #include <SDL.h>
 
+#include <condition_variable>
+#include <set>
+
 namespace platform {
 
 namespace {
@@ -10,6 +13,18 @@ namespace {
 struct ThreadCleanup {
     ~ThreadCleanup() { SDL_TLSCleanup(); }
 };
+
+struct Closings {
+    std::mutex mutex;
+    std::condition_variable ended;
+    std::set<uint64_t> numbers;  // counted from the first
+    uint64_t last = 0;
+};
+
+Closings& closings() {
+    static auto& closings = *new Closings;  // players may still close while the process ends
+    return closings;
+}
 
 bool start(Uint32 subsystem) {
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
@@ -50,6 +65,25 @@ bool startSdlVideo() {
     SDL_SetHintWithPriority(SDL_HINT_VIDEODRIVER, "x11", SDL_HINT_OVERRIDE);
     SDL_SetHint(SDL_HINT_VIDEO_ALLOW_SCREENSAVER, "1");  // that is the host's to decide
     return started = start(SDL_INIT_VIDEO);
+}
+
+SoundClosing::SoundClosing() {
+    std::lock_guard lock(closings().mutex);
+    closings().numbers.insert(mNumber = ++closings().last);
+}
+
+SoundClosing::~SoundClosing() {
+    std::lock_guard lock(closings().mutex);
+    closings().numbers.erase(mNumber);
+    closings().ended.notify_all();
+}
+
+void SoundClosing::awaitAll(std::chrono::milliseconds longest) {
+    std::unique_lock lock(closings().mutex);
+    const uint64_t last = closings().last;
+    closings().ended.wait_for(lock, longest, [=] {
+        return closings().numbers.empty() || *closings().numbers.begin() > last;
+    });
 }
 
 }  // namespace platform

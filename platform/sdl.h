@@ -1,6 +1,8 @@
 // Starts SDL as a guest in the host's process.
 #pragma once
 
+#include <chrono>
+#include <cstdint>
 #include <mutex>
 
 namespace platform {
@@ -17,5 +19,19 @@ void attachThreadToSdl();
 bool startSdlVideo();  // once, for the life of the process; on X11 only
 bool startSdlAudio();
 void stopSdlAudio();  // once for each successful start
+
+// Lives while a sound device closes in the background. A host that quits SDL itself must not do so meanwhile.
+class SoundClosing {
+public:
+    SoundClosing();
+    ~SoundClosing();
+    SoundClosing(const SoundClosing&) = delete;
+    SoundClosing& operator=(const SoundClosing&) = delete;
+
+    static void awaitAll(std::chrono::milliseconds longest);  // those that have begun
+
+private:
+    uint64_t mNumber;
+};
 
 }  // namespace platform

@@ -4,6 +4,8 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <memory>
+#include <utility>
 
 namespace platform {
 
@@ -27,6 +29,17 @@ int startDetachedThread(int64_t stackSize, void* (*function)(void*), void* argum
     const int error = pthread_create(&thread, &attributes, function, argument);
     pthread_attr_destroy(&attributes);
     return error;
+}
+
+bool startDetachedThread(std::function<void()> work) {
+    auto owned = std::make_unique<std::function<void()>>(std::move(work));
+    const auto run = [](void* work) -> void* {
+        (*std::unique_ptr<std::function<void()>>(static_cast<std::function<void()>*>(work)))();
+        return nullptr;
+    };
+    if (startDetachedThread(0, run, owned.get()) != 0) return false;
+    static_cast<void>(owned.release());
+    return true;
 }
 
 }  // namespace platform

@@ -330,8 +330,9 @@ void TesselPlayer::closeTrait(TesselTraitType type) {
     mEngine->player->setTraitObject(none.type(), none);
 }
 
+// The engine stops next, and keeps the objects until then: without the host's voice it would open a device.
 void TesselPlayer::closeAllTraits() {
-    while (!mEngine->traits.empty()) closeTrait(mEngine->traits.begin()->first);
+    for (const auto& [type, trait] : std::exchange(mEngine->traits, {})) trait.link->unbindCallback();
 }
 
 }  // namespace tesselplayer::module

@@ -1,4 +1,5 @@
 // What a listener hears of a live stream, through SDL's disk driver.
+#include <SDL.h>
 #include <gmock/gmock.h>
 
 #include <csignal>
@@ -94,6 +95,29 @@ TEST_F(Sound, FollowsVolumeMuteAndPause) {
     player->play();
     EXPECT_TRUE(hear(0.5));
     EXPECT_THAT(journal->lines("audio"), ElementsAre("audio true"));
+}
+
+// A host may quit SDL as soon as the observer is gone.
+TEST_F(Sound, TheObserverOutlivesADeviceThatIsSlowToClose) {
+    setenv("SDL_DISKAUDIODELAY", "1500", 1);
+    playTone();
+    ASSERT_TRUE(eventually([&] { return std::filesystem::exists(mRecording); }));
+    ASSERT_TRUE(await({"audio true"}));
+    release();
+    EXPECT_FALSE(SDL_WasInit(SDL_INIT_AUDIO));
+    unsetenv("SDL_DISKAUDIODELAY");
+}
+
+// As a stop does it, while the engine still plays.
+TEST_F(Sound, ForTheObserverAloneNeverOpensADevice) {
+    player->enableVideoFrameObserver(true, OrvanePixelFormatRGBA32, OrvaneVideoBufferTypeByteBuffer);
+    player->enableAudioFrameObserver(true, false, OrvaneAudioBufferTypeByteArray);
+    playSample();
+    ASSERT_TRUE(await({"device", "sound"}));
+    onPlayerThread([](PlayerContext& context) { context.mediaPlayer->closeAllTraits(false); });
+    const int before = journal->pictures;
+    ASSERT_TRUE(eventually([&] { return journal->pictures > before + 10; }));
+    EXPECT_FALSE(std::filesystem::exists(mRecording));
 }
 
 TEST_F(Sound, SoftGainLiftsAndClips) {

@@ -1,7 +1,10 @@
 // A player always ends, and leaves nothing behind.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <poll.h>
 #include <signal.h>
+#include <sys/socket.h>
+#include <sys/un.h>
 
 #include <filesystem>
 #include <fstream>
@@ -10,6 +13,7 @@
 #include "engine/front/TestPlay.h"
 #include "tests/support/LiveOrigin.h"
 #include "tests/support/StuckResolver.h"
+#include "tests/support/TemporaryFolder.h"
 
 namespace nimbrel::qxplayer {
 namespace {
@@ -112,6 +116,26 @@ TEST(Release, DoesNotWaitForANameServer) {
     ASSERT_TRUE(resolver.awaitLookup());
     play->release();
     EXPECT_TRUE(play.awaitReleased());
+}
+
+TEST(Release, DoesNotWaitForASoundServerThatHangs) {
+    const test::TemporaryFolder folder;
+    sockaddr_un address{AF_UNIX, {}};
+    (folder.path() / "sound").string().copy(address.sun_path, sizeof(address.sun_path) - 1);
+    const int server = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    ASSERT_EQ(bind(server, reinterpret_cast<sockaddr*>(&address), sizeof(address)), 0);
+    ASSERT_EQ(listen(server, SOMAXCONN), 0);  // and never answers
+    setenv("SDL_AUDIODRIVER", "pulseaudio", 1);
+    setenv("PULSE_SERVER", ("unix:" + std::string(address.sun_path)).c_str(), 1);
+
+    TestPlay play(mediaPath("h264_aac.flv"), liveOptions());
+    play.start();
+    pollfd connection{server, POLLIN, 0};
+    ASSERT_EQ(poll(&connection, 1, -1), 1);
+    play->release();
+    EXPECT_TRUE(play.awaitReleased());
+    close(server);
+    setenv("SDL_AUDIODRIVER", "disk", 1);
 }
 
 TEST(Release, MayComeFromInsideAnyNotification) {

@@ -2,10 +2,12 @@
 
 #include <SDL.h>
 
-#include <thread>
+#include <string>
+#include <utility>
 
 #include "platform/alsa_messages.h"
 #include "platform/sdl.h"
+#include "platform/thread.h"
 #include "runtime/engine/AVLogger.h"
 
 namespace com::zq::qxm::player {
@@ -14,45 +16,122 @@ namespace {
 
 constexpr char kLogFile[] = "sdl_audio_manager";
 constexpr auto kMaxWaitForClosing = std::chrono::milliseconds(200);
+constexpr auto kMaxWaitForServer = std::chrono::seconds(2);
 constexpr size_t kUnsharedDevices = 8;  // the others are left to further formats and to the host
 
 }  // namespace
+
+struct SDLAudioManager::Opening {
+    const SDL_AudioSpec desired;
+    Device device;
+    std::string error;
+    bool isAbandoned = false;
+};
 
 SDLAudioManager& SDLAudioManager::instance() {
     static auto* const manager = new SDLAudioManager;
     return *manager;
 }
 
+// SDL starts, opens and quits for one thread at a time. Each of these waits for the sound server, which may
+// hang, so it has a thread of its own; false when it takes too long.
+bool SDLAudioManager::runAlone(Lock& lock, std::function<void()> operation) {
+    if (!mChanged.wait_for(lock, kMaxWaitForServer, [this] { return !mIsBusy; })) return false;
+    mIsBusy = true;
+    const auto isDone = std::make_shared<bool>(false);
+    const auto run = [this, isDone, operation = std::move(operation)] {
+        platform::attachThreadToSdl();
+        operation();
+        std::lock_guard lock(mMutex);
+        mIsBusy = false;
+        *isDone = true;
+        mChanged.notify_all();
+    };
+    lock.unlock();
+    if (!platform::startDetachedThread(run)) run();
+    lock.lock();
+    return mChanged.wait_for(lock, kMaxWaitForServer, [&] { return *isDone; });
+}
+
 bool SDLAudioManager::init() {
-    std::lock_guard lock(mMutex);
-    return init_l();
+    platform::attachThreadToSdl();
+    Lock lock(mMutex);
+    return mIsStarted || (runAlone(lock, [this] { start(); }) && mIsStarted);
+}
+
+bool SDLAudioManager::start() {
+    Lock lock(mMutex);
+    if (mIsStarted) return true;
+    lock.unlock();
+    const platform::AlsaMessages alsaMessages;
+    const bool isStarted = platform::startSdlAudio();
+    if (!isStarted) AV_LOGE(this, "SDLAudioManager init SDL_INIT_AUDIO failed: %s", SDL_GetError());
+    lock.lock();
+    return mIsStarted = isStarted;
 }
 
 void SDLAudioManager::terminate() {
-    std::lock_guard lock(mMutex);
+    Lock lock(mMutex);
     if (!mUsers.empty()) {
         AV_LOGI(this, "SDLAudioManager terminate called while %zu devices still active", mUsers.size());
     }
-    quitIfIdle_l();
+    if (mIsStarted && !mIsBusy && mUsers.empty() && mClosingDevices == 0) {
+        runAlone(lock, [this] {
+            Lock lock(mMutex);
+            quitIfIdle(lock);
+        });
+    }
+}
+
+// While SDL is busy with this alone.
+void SDLAudioManager::quitIfIdle(Lock& lock) {
+    if (!mUsers.empty() || mClosingDevices > 0 || !std::exchange(mIsStarted, false)) return;
+    lock.unlock();
+    platform::stopSdlAudio();
+    lock.lock();
 }
 
 SDLAudioManager::Device SDLAudioManager::open(const SDL_AudioSpec& desired) {
-    std::unique_lock lock(mMutex);
-    if (!init_l()) return nullptr;
+    platform::attachThreadToSdl();
+    Lock lock(mMutex);
     Device device = mUsers.size() >= kUnsharedDevices ? findToShare_l(desired) : nullptr;
-    if (!device) device = openNew_l(desired);
+    if (!device) device = openNew(lock, desired);
     if (!device) device = findToShare_l(desired);
-    if (!device && mClosingDevices > 0 && awaitClosings(lock) && init_l()) device = openNew_l(desired);
+    if (!device && mClosingDevices > 0 && awaitClosings(lock)) device = openNew(lock, desired);
     if (device) ++mUsers[device];
     return device;
 }
 
-SDLAudioManager::Device SDLAudioManager::openNew_l(const SDL_AudioSpec& desired) {
+SDLAudioManager::Device SDLAudioManager::openNew(Lock& lock, const SDL_AudioSpec& desired) {
+    const auto opening = std::make_shared<Opening>(desired);
+    if (!runAlone(lock, [this, opening] { openNow(*opening); })) {
+        opening->isAbandoned = true;
+        SDL_SetError("the sound server doesn't answer");
+        AV_LOGE(this, "SDLAudioManager open: %s", SDL_GetError());
+    } else if (!opening->device) {
+        SDL_SetError("%s", opening->error.c_str());
+    }
+    return std::exchange(opening->device, nullptr);
+}
+
+void SDLAudioManager::openNow(Opening& opening) {
+    Device device = std::make_shared<SDLAudioDevice>();
     const platform::AlsaMessages alsaMessages;
-    if (Device device = std::make_shared<SDLAudioDevice>(); device->open(desired)) return device;
-    AV_LOGE(this, "SDLAudioManager open: SDL_OpenAudioDevice failed: %s", SDL_GetError());
-    if (!alsaMessages.first().empty()) AV_LOGE(this, "ALSA: %s", alsaMessages.first().c_str());
-    return nullptr;
+    const bool isOpen = start() && device->open(opening.desired);
+    if (!isOpen) {
+        opening.error = SDL_GetError();
+        AV_LOGE(this, "SDLAudioManager open: SDL_OpenAudioDevice failed: %s", SDL_GetError());
+        if (!alsaMessages.first().empty()) AV_LOGE(this, "ALSA: %s", alsaMessages.first().c_str());
+    }
+    Lock lock(mMutex);
+    if (!opening.isAbandoned) {
+        if (isOpen) opening.device = std::move(device);
+        return;
+    }
+    lock.unlock();
+    if (isOpen) device->close();
+    lock.lock();
+    quitIfIdle(lock);
 }
 
 SDLAudioManager::Device SDLAudioManager::findToShare_l(const SDL_AudioSpec& desired) const {
@@ -63,44 +142,33 @@ SDLAudioManager::Device SDLAudioManager::findToShare_l(const SDL_AudioSpec& desi
 }
 
 void SDLAudioManager::close(const Device& device) {
-    std::unique_lock lock(mMutex);
+    Lock lock(mMutex);
     if (--mUsers.at(device) > 0) return;
     mUsers.erase(device);
     ++mClosingDevices;
-    try {
-        std::thread(&SDLAudioManager::finishClosing, this, device).detach();
-        awaitClosings(lock);
-    } catch (const std::system_error&) {
-        lock.unlock();
-        finishClosing(device);
-    }
+    lock.unlock();
+    const auto closing = std::make_shared<platform::SoundClosing>();
+    const auto run = [this, device, closing] { closeNow(device); };
+    if (!platform::startDetachedThread(run)) run();
+    lock.lock();
+    awaitClosings(lock);
 }
 
-void SDLAudioManager::finishClosing(const Device& device) {
+void SDLAudioManager::closeNow(const Device& device) {
     platform::attachThreadToSdl();
     device->close();
-    std::lock_guard lock(mMutex);
+    Lock lock(mMutex);
     --mClosingDevices;
-    quitIfIdle_l();
-    mClosed.notify_all();
+    mChanged.notify_all();
+    mChanged.wait(lock, [this] { return !mIsBusy; });
+    mIsBusy = true;
+    quitIfIdle(lock);
+    mIsBusy = false;
+    mChanged.notify_all();
 }
 
-bool SDLAudioManager::awaitClosings(std::unique_lock<std::mutex>& lock) {
-    return mClosed.wait_for(lock, kMaxWaitForClosing, [this] { return mClosingDevices == 0; });
-}
-
-bool SDLAudioManager::init_l() {
-    platform::attachThreadToSdl();
-    const platform::AlsaMessages alsaMessages;
-    if (!mInited) mInited = platform::startSdlAudio();
-    if (!mInited) AV_LOGE(this, "SDLAudioManager init SDL_INIT_AUDIO failed: %s", SDL_GetError());
-    return mInited;
-}
-
-void SDLAudioManager::quitIfIdle_l() {
-    if (!mInited || !mUsers.empty() || mClosingDevices > 0) return;
-    platform::stopSdlAudio();
-    mInited = false;
+bool SDLAudioManager::awaitClosings(Lock& lock) {
+    return mChanged.wait_for(lock, kMaxWaitForClosing, [this] { return mClosingDevices == 0; });
 }
 
 }  // namespace com::zq::qxm::player

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <condition_variable>
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -21,27 +22,35 @@ public:
     void terminate();  // does nothing while devices are open
 
     // A device of the caller's own. SDL has only 15 for the whole process, and some hardware serves one at a
-    // time: where they are scarce, one that plays this format already is shared. Null on failure.
+    // time: where they are scarce, one that plays this format already is shared. Null on failure, also when the
+    // sound server doesn't answer; SDL_GetError() says why.
     Device open(const SDL_AudioSpec& desired);
     // Once for each open(), with the caller's source paused; the last user closes the device. A sound server
     // can take seconds over that, or never answer: it goes on in the background then.
     void close(const Device& device);
 
 private:
+    using Lock = std::unique_lock<std::mutex>;
+    struct Opening;
+
     SDLAudioManager() = default;
 
-    void finishClosing(const Device& device);
-    bool awaitClosings(std::unique_lock<std::mutex>& lock);
-    Device openNew_l(const SDL_AudioSpec& desired);
+    bool runAlone(Lock& lock, std::function<void()> operation);
+    bool start();
+    void openNow(Opening& opening);
+    void closeNow(const Device& device);
+    void quitIfIdle(Lock& lock);
+
+    Device openNew(Lock& lock, const SDL_AudioSpec& desired);
     Device findToShare_l(const SDL_AudioSpec& desired) const;
-    bool init_l();
-    void quitIfIdle_l();
+    bool awaitClosings(Lock& lock);
 
     std::mutex mMutex;  // guards the members below
-    bool mInited = false;
+    std::condition_variable mChanged;
+    bool mIsBusy = false;  // SDL starts, opens or quits
+    bool mIsStarted = false;
     std::map<Device, int> mUsers;  // how many each open device has
     int mClosingDevices = 0;
-    std::condition_variable mClosed;
 };
 
 }  // namespace com::zq::qxm::player
