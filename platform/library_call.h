@@ -1,4 +1,4 @@
-// Lets the process end at any moment, also while threads of ours are inside other libraries.
+// Lets the process end at any moment, also while threads of ours are inside other libraries or the host.
 #pragma once
 
 #include <pthread.h>
@@ -8,8 +8,9 @@
 namespace platform {
 
 // Libraries for TLS, windows and graphics free what all their callers share when the process exits, whoever
-// is still inside them. So their calls are made while one of these lives. At exit the threads that are inside
-// get a moment to leave, and nobody enters any more. Any number may live on a thread.
+// is still inside them, and a host loses its static objects. So calls of either are made while one of these
+// lives. At exit the threads that are inside get a moment to leave, and nobody enters any more. Any number
+// may live on a thread.
 class LibraryCall {
 public:
     // A call that waits for others needs a function that makes it return early. It runs on the thread that

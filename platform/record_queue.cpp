@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <system_error>
 #include <utility>
 
 #include "platform/thread.h"
@@ -9,12 +10,19 @@
 namespace platform {
 
 RecordQueue::RecordQueue(const std::string& threadName, Deliver deliver, Log log, IsPreface isPreface)
-    : mDeliver(std::move(deliver)), mLog(std::move(log)), mIsPreface(isPreface), mThread([this, threadName] {
-          setCurrentThreadName(threadName);
-          run();
-      }) {}
+    : mDeliver(std::move(deliver)), mLog(std::move(log)), mIsPreface(isPreface) {
+    try {
+        mThread = std::thread([this, threadName] {
+            setCurrentThreadName(threadName);
+            run();
+        });
+    } catch (const std::system_error&) {
+        if (mLog) mLog("events are lost: no thread");
+    }
+}
 
 RecordQueue::~RecordQueue() {
+    if (!mThread.joinable()) return;
     flush();
     {
         std::lock_guard lock(mMutex);
@@ -25,6 +33,7 @@ RecordQueue::~RecordQueue() {
 }
 
 void RecordQueue::push(std::string record) {
+    if (!mThread.joinable()) return;
     {
         std::lock_guard lock(mMutex);
         mBytes += record.size();

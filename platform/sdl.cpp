@@ -81,9 +81,8 @@ SoundClosing::~SoundClosing() {
 void SoundClosing::awaitAll(std::chrono::milliseconds longest) {
     std::unique_lock lock(closings().mutex);
     const uint64_t last = closings().last;
-    closings().ended.wait_for(lock, longest, [=] {
-        return closings().numbers.empty() || *closings().numbers.begin() > last;
-    });
+    closings().ended.wait_for(
+        lock, longest, [=] { return closings().numbers.empty() || *closings().numbers.begin() > last; });
 }
 
 }  // namespace platform

@@ -77,7 +77,7 @@ public:
 
     bool openTrait(TesselTraitType type, TraitCallback* callback);
     void closeTrait(TesselTraitType type);  // waits for a call in flight
-    void closeAllTraits();                   // before a stop
+    void closeAllTraits();                  // before a stop
 
 private:
     enum class Status { kIdle, kPreparing, kPlaying, kStopped, kPaused };

@@ -5,11 +5,13 @@
 #include <mutex>
 
 #include "api/include/OrvaneObserver.h"
+#include "platform/library_call.h"
 
 namespace tesselplayer::orvane {
 
 // Passes each notice on, on the caller's thread and without a lock of its own, or drops it if there is no
-// observer. The player owns the observer; one that is replaced during a notice lives until that has returned.
+// observer or the process ends. The player owns the observer; one that is replaced during a notice lives
+// until that has returned.
 class OrvaneObserverWrapper final : public OrvaneObserver {
 public:
     void setObserver(const std::shared_ptr<OrvaneObserver>& observer) {
@@ -103,6 +105,8 @@ public:
 private:
     template <class Result, class... Parameters, class... Arguments>
     Result forward(Result (OrvaneObserver::*notice)(Parameters...), const Arguments&... arguments) {
+        const platform::LibraryCall call;  // the host's static objects go while the process ends
+        if (!call) return Result();
         std::unique_lock lock(mMutex);
         const std::shared_ptr<OrvaneObserver> observer = mObserver.lock();
         lock.unlock();

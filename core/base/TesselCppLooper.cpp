@@ -7,6 +7,7 @@
 #include <map>
 #include <mutex>
 #include <optional>
+#include <system_error>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -68,7 +69,10 @@ struct TesselCppLooper::Core {
     Core(const std::string& name, int32_t maxMessageCount, bool logFlag)
         : logs(logFlag), name(name), maxMessageCount(maxMessageCount) {}
 
+    static void startThread_l(const std::shared_ptr<Core>& core);
     void run(const std::string& firstName);
+    void runNext(std::unique_lock<std::mutex>& lock);
+    void runDue(std::unique_lock<std::mutex>& lock);
     void dispatch(std::unique_lock<std::mutex>& lock, TesselMessage&& message);
     void runMessage(TesselMessage message) const;
 
@@ -110,6 +114,7 @@ struct TesselCppLooper::Core {
     int64_t nowNs = 0;                         // the last reading of the clock
     std::vector<int32_t> running;  // handler ids of the messages that run: a task may send to its own thread
     bool quitting = false;
+    bool lacksThread = false;  // the system has refused one
 };
 
 bool TesselCppLooper::Core::accepts(const Delivery& delivery, bool ownThread) const {
@@ -174,6 +179,15 @@ uint64_t TesselCppLooper::Core::removeTimed(Matches matches) {
     return removed.size();
 }
 
+void TesselCppLooper::Core::startThread_l(const std::shared_ptr<Core>& core) {
+    try {
+        core->thread = std::thread([core, name = core->name] { core->run(name); });
+        core->lacksThread = false;
+    } catch (const std::system_error&) {
+        core->lacksThread = true;
+    }
+}
+
 void TesselCppLooper::Core::run(const std::string& firstName) {
     threadId = platform::currentThreadId();
     if (logs) TESSEL_LOGD(id, "thread id: %d, name: %s", static_cast<int>(threadId), firstName.c_str());
@@ -190,15 +204,27 @@ void TesselCppLooper::Core::run(const std::string& firstName) {
             work.wait_until(lock, std::chrono::steady_clock::time_point(std::chrono::nanoseconds(dueNs)));
             continue;
         }
-        auto next = queue.extract(queue.begin());
-        dispatch(lock, std::move(next.mapped().message));
-        if (next.mapped().sender) {
-            lock.unlock();
-            next.mapped().sender.reset();
-            lock.lock();
-        }
-        if (spareNodes.size() < kMaxSpareNodes) spareNodes.push_back(std::move(next));
+        runNext(lock);
     }
+    threadId = 0;
+}
+
+void TesselCppLooper::Core::runNext(std::unique_lock<std::mutex>& lock) {
+    auto next = queue.extract(queue.begin());
+    dispatch(lock, std::move(next.mapped().message));
+    if (next.mapped().sender) {
+        lock.unlock();
+        next.mapped().sender.reset();
+        lock.lock();
+    }
+    if (spareNodes.size() < kMaxSpareNodes) spareNodes.push_back(std::move(next));
+}
+
+// For a looper without a thread: whoever posts does its work, one at a time.
+void TesselCppLooper::Core::runDue(std::unique_lock<std::mutex>& lock) {
+    if (threadId != 0) return;
+    threadId = platform::currentThreadId();
+    while (!queue.empty() && queue.begin()->first <= (nowNs = TesselTime::nowNs())) runNext(lock);
     threadId = 0;
 }
 
@@ -223,7 +249,7 @@ TesselCppLooper::TesselCppLooper(const std::string& name, int32_t maxMessageCoun
     : mCore(std::make_shared<Core>(name, maxMessageCount, logFlag)) {
     if (logFlag) TesselScopeTimer(TesselScopeTimer::Unit::Us, TESSEL_LOG_INFO(this));
     std::lock_guard lock(mCore->mutex);
-    mCore->thread = std::thread([core = mCore, name] { core->run(name); });
+    Core::startThread_l(mCore);
 }
 
 TesselCppLooper::~TesselCppLooper() { stop(); }
@@ -242,11 +268,12 @@ void TesselCppLooper::stop() {
     std::thread thread;
     std::string name;
     {
-        std::lock_guard lock(core.mutex);
+        std::unique_lock lock(core.mutex);
         if (std::exchange(core.quitting, true)) return;
         dropped = core.take(core.queue.upper_bound(kHighPriority), [](const TesselMessage&) { return true; });
         thread = std::move(core.thread);
         name = core.name;
+        if (core.lacksThread) return core.runDue(lock);
     }
     core.work.notify_one();
     if (core.logs)
@@ -321,6 +348,8 @@ bool TesselCppLooper::deliver(TesselMessage&& message, const Delivery& delivery)
     std::unique_ptr<Sender, ReleaseSender> blocked(sender ? &*sender : nullptr);
     const auto place = core.insert(core.dueTime(delivery), {std::move(blocked), std::move(message)});
     const bool isNext = place == core.queue.begin();
+    if (core.lacksThread && core.threadId == 0) Core::startThread_l(mCore);
+    if (core.lacksThread) core.runDue(lock);
     lock.unlock();
 
     if (isNext && !ownThread) core.work.notify_one();

@@ -15,6 +15,7 @@
 #include "core/base/TesselTime.h"
 #include "core/base/TesselUtils.h"
 #include "platform/debugger.h"
+#include "platform/library_call.h"
 #include "platform/thread.h"
 
 namespace tesselplayer::base {
@@ -169,11 +170,12 @@ void TesselLog::print(LogLevel level, const char* tag, const TesselLogInfo& info
     const int64_t timeMs = TesselTime::currentTimeMs();
 
     if (callbackWants(level)) {
+        const platform::LibraryCall call;  // the host's static objects go while the process ends
         std::unique_lock lock(sinks().mutex);
         const auto callbacks = sinks().callbacks;
         lock.unlock();
         for (const auto& [callback, minLevel] : *callbacks)
-            if (level >= minLevel)
+            if (call && level >= minLevel)
                 callback->onLog(level, tag, info.file, info.function, info.line, message, threadId, timeMs);
     }
     if (fileWants(level)) writeToFile(level, tag, message, threadId, timeMs);

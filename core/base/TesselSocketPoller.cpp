@@ -1,7 +1,6 @@
 #include "core/base/TesselSocketPoller.h"
 
 #include <cerrno>
-#include <thread>
 #include <vector>
 
 #include "core/base/TesselLogLine.h"
@@ -17,10 +16,10 @@ TesselSocketPoller& TesselSocketPoller::getInstance() {
 
 TesselSocketPoller::TesselSocketPoller() {
     const int error = errno;
-    if (mWait.isOpen())
-        std::thread([this] { run(); }).detach();
-    else
+    if (!mWait.isOpen())
         TESSEL_LOGE(this, "socket error: %d", error);
+    else if (!platform::startDetachedThread([this] { run(); }))
+        TESSEL_LOGE(this, "no thread for the sockets");
 }
 
 void TesselSocketPoller::addSocket(const std::shared_ptr<TesselSocket>& socket) {

@@ -1,5 +1,7 @@
 #include "engine/audio/AudioGraph.h"
 
+#include <algorithm>
+#include <bit>
 #include <cmath>
 #include <cstring>
 
@@ -11,9 +13,21 @@ namespace {
 
 constexpr char kLogFile[] = "audio_graph";
 
+// SDL knows a layout by its number of channels. It refuses other numbers, and would play another layout's
+// channels from the wrong places.
+uint64_t deviceLayoutFor(uint64_t layout) {
+    constexpr uint64_t kLayouts[] = {AV_CH_LAYOUT_MONO, AV_CH_LAYOUT_STEREO, AV_CH_LAYOUT_QUAD,
+                                     AV_CH_LAYOUT_5POINT1_BACK, AV_CH_LAYOUT_7POINT1};
+    if (std::ranges::find(kLayouts, layout) != std::end(kLayouts)) return layout;
+    return std::popcount(layout) > kStereoChannels ? AV_CH_LAYOUT_5POINT1_BACK : AV_CH_LAYOUT_STEREO;
+}
+
 // The rate stays: where the device has another one, the voice's sound system converts it.
 AudioFormat outputFor(const AudioFormat& in) {
-    return AudioFormat{AV_SAMPLE_FMT_S16, in.sampleRate, in.channels}.withKnownLayout();
+    const uint64_t known = in.withKnownLayout().layout;
+    if (!known) return in.as(AV_SAMPLE_FMT_S16);
+    const uint64_t layout = deviceLayoutFor(known);
+    return {AV_SAMPLE_FMT_S16, in.sampleRate, std::popcount(layout), layout};
 }
 
 }  // namespace

@@ -58,6 +58,34 @@ TEST(AudioGraph, PlaysEveryFormatAtItsPitchAndLevel) {
     }
 }
 
+// Front left and right, centre, subwoofer, back left and right.
+TEST(AudioGraph, BringsEachChannelToItsPlaceInALayoutOfTheDevice) {
+    const struct {
+        const char* name;
+        uint64_t layout;
+        std::vector<double> in;
+        std::vector<int32_t> out;
+    } cases[] = {
+        {"3.0", AV_CH_LAYOUT_SURROUND, {.1, .2, .3}, {10, 20, 30, 0, 0, 0}},
+        {"4.0", AV_CH_LAYOUT_4POINT0, {.1, .2, .3, .4}, {10, 20, 30, 0, 28, 28}},
+        {"quad", AV_CH_LAYOUT_QUAD, {.1, .2, .3, .4}, {10, 20, 30, 40}},
+        {"5.0", AV_CH_LAYOUT_5POINT0_BACK, {.1, .2, .3, .4, .5}, {10, 20, 30, 0, 40, 50}},
+        {"5.1 with side speakers", AV_CH_LAYOUT_5POINT1, {.1, .2, .3, .4, .5, .6}, {10, 20, 30, 40, 50, 60}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        TestAudioPipeline pipeline;
+        pipeline.start();
+        const AudioFormat format{AV_SAMPLE_FMT_FLTP, 48000, static_cast<int32_t>(c.in.size()), c.layout};
+        for (int i = 0; i < 10; ++i) {
+            Frame frame = constantFrame(format, c.in);
+            frame->setIntValue(key::kSerial, 0);
+            pipeline.push(frame.release());
+        }
+        EXPECT_EQ(pipeline.finish().lastLevels, c.out);
+    }
+}
+
 TEST(AudioGraph, FollowsFramesThatChangeTheirFormatUnannounced) {
     TestAudioPipeline pipeline;
     pipeline.start();

@@ -145,6 +145,8 @@ void AudioOutlet::setFormat(AVBuffer& source) {
 }
 
 void AudioOutlet::keepDeviceOpen() {
+    if (panelInt(key::kReleaseInvoked) > 0)
+        return;  // the host's voice has gone, and nothing is to replace it
     const bool changed = mDeviceChanged.exchange(false) || (mVoices.voice() && mVoices.isOtherVoiceWanted());
     if (changed) {
         AV_LOGI(this, "device changed: %d -> %d", panelInt(option::kTargetVoiceType, -1),

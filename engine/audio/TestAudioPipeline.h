@@ -30,6 +30,7 @@ public:
 
         std::vector<AVMessage> messages;
         std::vector<Sound> sounds;  // one for each voice that was opened
+        std::vector<int32_t> lastLevels;  // of the last frame's channels, in percent
         std::vector<int64_t> times;
         int openAttempts = 0;
     };
@@ -92,6 +93,11 @@ private:
         if (const int32_t answer = mScript.answer(); answer != kDone) return answer;
         mEvents.change([&](Events::Log& log) {
             log.sounds.back().append(frame);
+            const AVFrame& samples = *audioFrameOf(frame);
+            log.lastLevels.clear();
+            for (int32_t channel = 0; channel < samples.ch_layout.nb_channels; ++channel)
+                log.lastLevels.push_back(static_cast<int32_t>(
+                    std::lround(reinterpret_cast<int16_t*>(samples.data[0])[channel] / 327.68)));
             log.times.push_back(frame.getInt64Value(key::kPts, -1));
         });
         return kDone;

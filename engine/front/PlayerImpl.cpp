@@ -110,8 +110,13 @@ void PlayerImpl::play() {
 
 // A start that overtook the prepare of another thread would find a closed player, and be lost.
 void PlayerImpl::prepareEngine(QxPlayer& player, bool evenIfCalledBefore) {
-    std::lock_guard lock(mPrepareMutex);
-    if (!std::exchange(mPrepareCalled, true) || evenIfCalledBefore) player.prepareWithLoader({});
+    std::unique_lock lock(mPrepareMutex);
+    if (std::exchange(mPrepareCalled, true) && !evenIfCalledBefore) return;
+    const bool isPosted = player.prepareWithLoader({}) == 0;
+    lock.unlock();
+    // The engine's loop has no thread, or has just been told to end: then there is no client either.
+    if (const auto client = getClient(); client && !isPosted)
+        client->notify(notice::kError, com::zq::qxm::error::kStartFailed, {});
 }
 
 void PlayerImpl::setLoop(bool loop) {

@@ -160,7 +160,7 @@ bool TesselHttpExchange::supports(const TesselURL& url) {
     return url.isValid() && (isHttps(url) || TesselUtils::equalsIgnoreCase(url.scheme, "http"));
 }
 
-std::optional<TesselHttpExchange::Response> TesselHttpExchange::run(const TesselURL& url) const {
+std::optional<TesselHttpExchange::Response> TesselHttpExchange::run(const TesselURL& url) const try {
     const platform::BrokenPipeGuard guard;  // the TLS library writes without MSG_NOSIGNAL
     Deadline deadline(totalTimeout);
     std::optional<platform::LibraryCall> call(std::in_place);
@@ -206,6 +206,8 @@ std::optional<TesselHttpExchange::Response> TesselHttpExchange::run(const Tessel
         request.response_handler(*result);  // the library skips it where no body can come
     if (response && response->status != kOk) return response;
     return result && !deadline.hasPassed() ? response : std::nullopt;
+} catch (const std::system_error&) {  // the system has no thread for the deadline
+    return {};
 }
 
 }  // namespace tesselplayer::module

@@ -22,8 +22,8 @@ public:
     void terminate();  // does nothing while devices are open
 
     // A device of the caller's own. SDL has only 15 for the whole process, and some hardware serves one at a
-    // time: where they are scarce, one that plays this format already is shared. Null on failure, also when the
-    // sound server doesn't answer; SDL_GetError() says why.
+    // time: where they are scarce, one that plays this format already is shared. Null on failure, also when
+    // the sound server doesn't answer; SDL_GetError() says why.
     Device open(const SDL_AudioSpec& desired);
     // Once for each open(), with the caller's source paused; the last user closes the device. A sound server
     // can take seconds over that, or never answer: it goes on in the background then.

@@ -1,0 +1,53 @@
+// A host that runs out of threads: thread_limit_host COUNT URL
+// After so many have been started the system refuses more. The play either works or ends in an error.
+#include <dlfcn.h>
+#include <pthread.h>
+
+#include <atomic>
+#include <cerrno>
+#include <cstdlib>
+#include <latch>
+
+#include "api/include/Orvane.h"
+
+using namespace tesselplayer::orvane;
+
+namespace {
+
+std::atomic<int> threadsLeft = 0;
+std::latch outcome(1), gone(1);
+
+struct Viewer final : OrvaneObserver {
+    ~Viewer() override { gone.count_down(); }
+    void onError(Orvane*, const OrvaneError&) override { tell(); }
+    void onRenderVideoFrame(Orvane*, const OrvaneVideoFrame&) override { tell(); }
+    void tell() {
+        if (!mHasTold.exchange(true)) outcome.count_down();
+    }
+
+    std::atomic<bool> mHasTold = false;
+};
+
+}  // namespace
+
+// In place of the system's, for every library of the process.
+extern "C" [[gnu::visibility("default")]] int pthread_create(pthread_t* thread,
+                                                             const pthread_attr_t* attributes,
+                                                             void* (*function)(void*),
+                                                             void* argument) noexcept {
+    static const auto create =
+        reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
+    return threadsLeft-- > 0 ? create(thread, attributes, function, argument) : EAGAIN;
+}
+
+int main(int, char** arguments) {
+    threadsLeft = std::atoi(arguments[1]);
+    Orvane* player = Orvane::create();
+    player->setObserver(new Viewer);
+    player->enableVideoFrameObserver(true, OrvanePixelFormatRGBA32, OrvaneVideoBufferTypeByteBuffer);
+    player->setPlayUrl(arguments[2]);
+    player->play();
+    outcome.wait();
+    Orvane::release(player);
+    gone.wait();
+}
