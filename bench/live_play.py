@@ -153,6 +153,24 @@ def faults(play):
     yield "sound after picture after these faults, worst", ms(max(offsets, key=abs, default=None))
 
 
+def in_step(play):
+    """How much later the pictures are for good, while the sound goes on."""
+    troubles = {
+        "one picture stamped 3.5 s ahead": lambda p: p.origin.tell("stray video 3500"),
+        "one sound stamped 3.5 s ahead": lambda p: p.origin.tell("stray sound 3500"),
+        "a screen that hangs for 12.5 s": lambda p: p.viewer.stage.hang_screen(12.5),
+    }
+    for name, trouble in troubles.items():
+        with play() as p:
+            p.settle()
+            before = p.delay()
+            trouble(p)
+            time.sleep(8)
+            after = p.delay()
+            yield f"{name}: pictures later than before, worst offset", \
+                f"{ms(after and after - before, 'no picture')}, {ms(p.worst_offset(time.monotonic() - 4))}"
+
+
 def catch_up(play):
     for name, pace, seconds, settings in (("a stall of 3 s", 0, 3, None), ("6 s at half pace", 0.5, 6, None),
                                           ("a stall of 3 s, set to skip", 0, 3, SKIPPING)):
@@ -169,7 +187,8 @@ def catch_up(play):
                 f"{ms(p.worst_offset(start))}, {statistics.median(pitches):.0f} Hz"
 
 
-MEASURES = {measure.__name__: measure for measure in (start_up, steady, cost, new_codecs, tracks, faults, catch_up)}
+MEASURES = {measure.__name__: measure
+            for measure in (start_up, steady, cost, new_codecs, tracks, faults, in_step, catch_up)}
 
 
 def main():

@@ -6,6 +6,7 @@ import array
 import contextlib
 import mmap
 import os
+import signal
 import statistics
 import struct
 import subprocess
@@ -88,7 +89,7 @@ class Stage(contextlib.ExitStack):
     def __init__(self):
         super().__init__()
         folder = Path(self.enter_context(tempfile.TemporaryDirectory()))
-        screen = self.enter_context(running(["Xvfb", "-displayfd", "1", "-screen", "0", "1920x1080x24", "-fbdir",
+        self.screen = screen = self.enter_context(running(["Xvfb", "-displayfd", "1", "-screen", "0", "1920x1080x24", "-fbdir",
                                              folder, "-nocursor", "-noreset"], stdout=subprocess.PIPE, text=True))
         self.environment = {**os.environ, "DISPLAY": ":" + screen.stdout.readline().strip(), "HOME": str(folder),
                             "XDG_RUNTIME_DIR": str(folder), "PULSE_SERVER": f"unix:{folder}/sound",
@@ -110,6 +111,11 @@ class Stage(contextlib.ExitStack):
         self.microphone.stdout.raw.read(2)  # an idle sink takes up to 2 s to heed a short latency
         self.beeps = []  # (when it began, its pitch in Hz)
         threading.Thread(target=self._listen, daemon=True).start()
+
+    def hang_screen(self, seconds):
+        self.screen.send_signal(signal.SIGSTOP)
+        time.sleep(seconds)
+        self.screen.send_signal(signal.SIGCONT)
 
     def green(self, x, y):
         return self.pixels[self.first_pixel + y * self.row_bytes + 4 * x + 1]

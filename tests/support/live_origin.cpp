@@ -4,6 +4,7 @@
 #include <functional>
 #include <iostream>
 #include <sstream>
+#include <utility>
 
 #include "tests/support/LiveOrigin.h"
 
@@ -23,16 +24,26 @@ It obeys these lines on its standard input, and answers each with a line:
   heal                              ends these three
   pace P                            0 stalls, 0.5 falls behind, 1 sends what was kept back
   shift MS                          moves the time stamps
+  stray video|sound MS              moves one time stamp
   preload NAME                      reads a stream's file ahead of its first client
   requests                          the monotonic times of all requests, in seconds
 )";
+
+// Moves the time stamp of the next packet of that type.
+test::LiveOrigin::Edit strayStamp(uint8_t type, int64_t byMs) {
+    return [=](test::FlvTag& tag) mutable {
+        if (tag.type == type && !tag.isConfiguration()) tag.timeMs += std::exchange(byMs, 0);
+        return true;
+    };
+}
 
 std::string obey(test::LiveOrigin& origin, const std::string& line) {
     std::istringstream words(line);
     std::string command, path;
     double number = 0;
     words >> command;
-    if (command == "status" || command == "preload" || command == "tracks" || command == "within")
+    if (command == "status" || command == "preload" || command == "tracks" || command == "within" ||
+        command == "stray")
         words >> path;
     words >> number;
 
@@ -56,6 +67,11 @@ std::string obey(test::LiveOrigin& origin, const std::string& line) {
         {"heal", [&] { origin.clearAnswers(); }},
         {"pace", [&] { origin.setPace(number); }},
         {"shift", [&] { origin.shiftTimestamps(static_cast<int64_t>(number)); }},
+        {"stray",
+         [&] {
+             const uint8_t type = path == "video" ? test::FlvTag::kVideo : test::FlvTag::kAudio;
+             origin.setEdit(strayStamp(type, static_cast<int64_t>(number)));
+         }},
         {"requests",
          [&] {
              for (const auto& request : origin.requests())
