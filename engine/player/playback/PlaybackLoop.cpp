@@ -110,8 +110,6 @@ void PlaybackLoop::connectNewTrack() {
         if (lane->isConnected() || !connect(*lane)) continue;
         AV_LOGI(&mNode, "stream %d joins", lane->stream());
         if (lane->stream() == kVideo) mNode.panel().setIntValue(key::kAudioOnly, 0);
-        if (mPlayInfo.preRender) continue;  // both start together
-        mPlayInfo.joiningStream = lane->stream();
         if (lane->stream() == kAudio) mPlayInfo.soundIsMissing = true;
     }
 }
@@ -182,10 +180,9 @@ SkipManager::Verdict PlaybackLoop::judge(StreamLane& lane, AVBuffer& frame) {
         if (verdict != SkipManager::kPass) return verdict;
     }
     if (lane.isFull()) return SkipManager::kHold;
-    if (mPlayInfo.joiningStream == lane.stream()) {
+    if (!lane.lastPts() && (isVideo ? mAudio : mVideo).lastPts()) {
         const SkipManager::Verdict verdict = isVideo ? joinPictures(pts) : joinSound(pts);
         if (verdict != SkipManager::kPass) return verdict;
-        mPlayInfo.joiningStream.reset();
     }
     return !isVideo && isSoundEarly(pts) ? SkipManager::kHold : SkipManager::kPass;
 }

@@ -31,6 +31,7 @@ private:
     bool isSoundEarly(int64_t pts);
     void onFramePassed(StreamLane& lane);
 
+    // For the first frames of a stream that begins while the other one plays.
     SkipManager::Verdict joinSound(int64_t pts);
     SkipManager::Verdict joinPictures(int64_t pts);
     bool isRelated(int64_t pts);
@@ -74,7 +75,6 @@ private:
         int32_t serial = 0;
         std::optional<AVStreamPreRenderMotion> preRender;  // until playback begins
         std::optional<SkipManager> skip;
-        std::optional<int32_t> joiningStream;  // it begins while the other one plays
         std::optional<int64_t> soundHeldSinceMs;
         bool hasHeldSound = false;
         std::optional<int64_t> skippedToPts;  // until the clock has got there
