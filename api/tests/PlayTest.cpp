@@ -47,6 +47,34 @@ TEST_F(Play, PausesStopsAndStartsAgain) {
     EXPECT_TRUE(await({"Stopped", "event play_stop", "deleted"}));
 }
 
+TEST_F(Play, TellsOfATrackWhenItBegins) {
+    constexpr int kPicturesOnly = 1, kSoundOnly = 4;
+    const std::pair<test::LiveOrigin::Habits, Lines> cases[] = {
+        {{.headerFlags = kSoundOnly, .picturesAfterMs = 2000},
+         {"audio true", "Playing", "size 640 360", "video true", "picture"}},
+        {{.headerFlags = kPicturesOnly, .soundAfterMs = 2000},
+         {"Playing", "video true", "picture", "audio true"}},
+    };
+    for (const auto& [habits, notices] : cases) {
+        origin.setHabits("/", habits);
+        playSample();
+        EXPECT_TRUE(await(notices));
+        player->stop();
+    }
+    EXPECT_THAT(journal->lines("error"), IsEmpty());
+    EXPECT_EQ(origin.requests().size(), std::size(cases));
+}
+
+TEST_F(Play, AsksTheOtherLineWhenAServerAnswersAndBringsNothingToPlay) {
+    const std::string header = test::FlvFile{{{.type = test::FlvTag::kAudio}}}.header();
+    origin.setAnswer("/main",
+                     {.raw = "HTTP/1.1 200 OK\r\n\r\n" + header, .repeated = test::FlvTag{}.bytes()});
+    player->setProperty("SarnexKeySetBufferingTimeoutMs", 2000);
+    playDescription(describe({"hd"}));
+    EXPECT_TRUE(await({"error", "line", "video true"}));
+    EXPECT_THAT(requestedPaths(), ElementsAre("/main/hd", "/backup/hd"));
+}
+
 TEST_F(Play, DrawsIntoTheHostsWindow) {
     release();
     const test::TestWindow window(320, 180);

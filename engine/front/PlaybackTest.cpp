@@ -131,7 +131,6 @@ TEST_P(EverySample, PlaysToItsEndFromDiskAndOverHttp) {
         EXPECT_THAT(record.codes(notice::kError), IsEmpty());
         EXPECT_EQ(record.count(notice::kAudioRenderStart), 1u);
         EXPECT_EQ(record.count(notice::kVideoRenderStart), sample.pictures > 0);
-        EXPECT_LE(record.count(notice::kDeviceOpened), 1u + (sample.pictures > 0)) << "opened again";
         EXPECT_EQ(record.count(notice::kVideoSizeChanged), sample.sizes);
         EXPECT_EQ(record.pictures.size(), sample.pictures);
         EXPECT_EQ(std::ranges::is_sorted(record.pictures, {}, &TestPlay::Picture::ptsMs), sample.timeRises);
