@@ -194,7 +194,7 @@ bool PlaybackLoop::isRelated(int64_t pts) {
     return follows && pts >= mClock.getTime() - thresholdMs && pts <= newestPts() + thresholdMs;
 }
 
-// What should have been heard while the device was opened is left out, as long as there is more.
+// Sound whose time has passed, perhaps while the device was opened, is left out as long as there is more.
 SkipManager::Verdict PlaybackLoop::joinSound(int64_t pts) {
     const int64_t lateMs = mClock.getTime() - pts;
     const bool drops = isRelated(pts) && lateMs > 0 && lateMs < levels().audio.cachedMs;
