@@ -66,7 +66,7 @@ TEST_F(Play, TellsOfATrackWhenItBegins) {
 }
 
 TEST_F(Play, AsksTheOtherLineWhenAServerAnswersAndBringsNothingToPlay) {
-    const std::string header = test::FlvFile{{{.type = test::FlvTag::kAudio}}}.header();
+    const std::string header = test::FlvFile{{{test::FlvTag::kAudio, 0, ""}}}.header();
     origin.setAnswer("/main",
                      {.raw = "HTTP/1.1 200 OK\r\n\r\n" + header, .repeated = test::FlvTag{}.bytes()});
     player->setProperty("SarnexKeySetBufferingTimeoutMs", 2000);
