@@ -153,6 +153,57 @@ TEST(Demuxer, RefusesAnEndlessPlaylistAndUnknownBytes) {
     EXPECT_EQ(TestInput().open(origin.url("/file/a.flv")), error::kInvalidData);
 }
 
+TEST(Demuxer, GivesUpOnAPlaylistThatAsksForTooMuch) {
+    const std::string master = "#EXTM3U\n", variant = "#EXT-X-STREAM-INF:BANDWIDTH=1\n";
+    const std::string list = master + "#EXT-X-TARGETDURATION:0\n";
+    const std::string key = "#EXT-X-KEY:METHOD=AES-128,URI=\"" + std::string(3000, 'k') + "\"\n";
+    std::string variants = master, renditions = master, segments = list + key, headers = list + key;
+    for (int i = 0; i < 30'000; ++i) variants += variant + "/file/hls_ts/index.m3u8\n";
+    for (int i = 0; i < 30'000; ++i) renditions += "#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID=\"a\",URI=\"a\"\n";
+    for (int i = 0; i < 200'000; ++i) segments += "#EXTINF:1,\na.ts\n";
+    for (int i = 0; i < 200'000; ++i) headers += "#EXT-X-MAP:URI=\"a\"\n";
+    const struct {
+        const char* name;
+        std::string playlist;
+    } cases[] = {
+        {"variants", variants},
+        {"renditions", renditions + variant + "/file/hls_ts/index.m3u8\n"},
+        {"itself", master + variant + "a.m3u8\n"},
+        {"itself twice, and a good one",
+         master + variant + "/file/hls_ts/index.m3u8\n" + variant + "a.m3u8\n" + variant + "a.m3u8\n"},
+        {"itself through a redirect", master + variant + "/moved\n"},
+        {"segments with a long key address", segments},
+        {"headers", headers + "#EXTINF:1,\n/file/hls_ts/seg00.ts\n#EXT-X-ENDLIST\n"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        LiveOrigin origin;
+        origin.addFile("a.m3u8", c.playlist);
+        origin.setAnswer("/moved", {.status = 302, .location = origin.url("/file/a.m3u8")});
+        EXPECT_EQ(TestInput().open(origin.url("/file/a.m3u8")), error::kInvalidData);
+        EXPECT_LT(origin.requests().size(), 1000u);
+    }
+}
+
+TEST(Demuxer, PassesOverPlaylistsThatListNothing) {
+    const std::string rendition = "#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID=\"a\",NAME=\"a\",URI=\"empty.m3u8\"\n";
+    const std::string variant = "#EXT-X-STREAM-INF:BANDWIDTH=1,AUDIO=\"a\"\n";
+    LiveOrigin origin;
+    origin.addFile("empty.m3u8", "#EXTM3U\n#EXT-X-TARGETDURATION:2\n#EXT-X-ENDLIST\n");
+    origin.addFile("master.m3u8", "#EXTM3U\n" + variant + "hls_ts/index.m3u8\n");
+    for (const std::string& playlist :
+         {rendition + variant + "hls_ts/index.m3u8\n",
+          variant + "empty.m3u8\n" + variant + "hls_ts/index.m3u8\n", variant + "master.m3u8\n"}) {
+        SCOPED_TRACE(playlist);
+        origin.addFile("a.m3u8", "#EXTM3U\n" + playlist);
+        TestInput input;
+        ASSERT_EQ(input.open(origin.url("/file/a.m3u8")), 0);
+        const Content content = readAll(*input.demuxer);
+        EXPECT_EQ(content.result, Demuxer::kEnd);
+        EXPECT_EQ(content.dts[AVSource::kVideo].size(), 250u);
+    }
+}
+
 TEST(FlvDemuxer, DamageGivesAnErrorOrASkippedPacket) {
     const std::string start = FlvFile{{kConfiguration, picture(0)}}.bytes(), next = picture(40).bytes();
     std::string useless;

@@ -16,6 +16,7 @@ namespace {
 constexpr size_t kFileHeaderSize = 9, kTagHeaderSize = 11, kBackPointerSize = 4;
 constexpr size_t kMaxConfigurationSize = 1 << 20;
 constexpr int64_t kEntryPointDistanceMs = 500;
+constexpr int64_t kPictureGapMs = 2000;
 constexpr int kMaxSkippedTags = 500;  // in a row: a stream that brings nothing to play must end
 
 enum HeaderFlag : uint32_t { kHasVideo = 1, kHasAudio = 4 };
@@ -174,6 +175,10 @@ int32_t FlvDemuxer::read(AVPacket* packet) {
                                           : kSkipped;
         }
         if (result == kPacket) {
+            // A file's times count from its start, as its duration does.
+            if (!mStartMs) mStartMs = isSeekable() ? packet->dts : 0;
+            packet->pts -= *mStartMs;
+            packet->dts -= *mStartMs;
             noteEntryPoint(*packet);
             return kPacket;
         }
@@ -304,13 +309,24 @@ int32_t FlvDemuxer::setFormat(int32_t kind, TrackFormat format) {
 }
 
 void FlvDemuxer::noteEntryPoint(const AVPacket& packet) {
-    const int32_t leading = mFormats[AVSource::kVideo] ? AVSource::kVideo : AVSource::kAudio;
-    if (!isSeekable() || packet.stream_index != leading || !(packet.flags & AV_PKT_FLAG_KEY)) return;
+    if (!isSeekable() || (!mEntryPoints.empty() && packet.pos <= mEntryPoints.back().position)) return;
+    const bool isPicture = packet.stream_index == AVSource::kVideo,
+               isKeyFrame = packet.flags & AV_PKT_FLAG_KEY;
+    // The sound leads where there are no pictures.
+    if (!isPicture && mLastPictureMs && packet.dts <= *mLastPictureMs + kPictureGapMs) return;
+    if (isPicture) {
+        mLastPictureMs = packet.dts;
+        // They had only paused: this one needs those from before the pause.
+        const auto isTooLate = [&](const EntryPoint& entry) {
+            return !entry.isPicture && (!isKeyFrame || packet.dts < entry.timeMs + kEntryPointDistanceMs);
+        };
+        while (!mEntryPoints.empty() && isTooLate(mEntryPoints.back())) mEntryPoints.pop_back();
+    }
     const EntryPoint* last = mEntryPoints.empty() ? nullptr : &mEntryPoints.back();
-    if (last && (packet.pos <= last->position || packet.dts < last->timeMs + kEntryPointDistanceMs)) return;
+    if (!isKeyFrame || (last && packet.dts < last->timeMs + kEntryPointDistanceMs)) return;
     auto formats =
         last && *last->formats == mFormats ? last->formats : std::make_shared<const Formats>(mFormats);
-    mEntryPoints.push_back({packet.pos, packet.dts, std::move(formats)});
+    mEntryPoints.push_back({packet.pos, packet.dts, isPicture, std::move(formats)});
 }
 
 int32_t FlvDemuxer::seek(int64_t timeMs) {
@@ -328,7 +344,7 @@ int32_t FlvDemuxer::seek(int64_t timeMs) {
     if (entry != mEntryPoints.begin()) --entry;
     for (int32_t kind = 0; kind < kMediaKinds; ++kind)
         if (const auto& format = (*entry->formats)[kind]) mFormats[kind] = format;
-    mLastTimeMs = entry->timeMs;
+    mLastTimeMs = entry->timeMs + mStartMs.value_or(0);
     return mSource->seek(entry->position);
 }
 

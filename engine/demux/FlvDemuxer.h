@@ -36,6 +36,7 @@ private:
     // A place where play can begin. Files bring no index that could be trusted, so it grows while reading.
     struct EntryPoint {
         int64_t position, timeMs;
+        bool isPicture;
         std::shared_ptr<const Formats> formats;
     };
 
@@ -54,7 +55,9 @@ private:
     const std::unique_ptr<ByteSource> mSource;
     PacketMemory mMemory;
     FlvMetaData mAnnounced;
-    std::optional<int64_t> mLastTimeMs;
+    std::optional<int64_t> mLastTimeMs;  // as the stream has it
+    std::optional<int64_t> mStartMs;     // is taken off all times
+    std::optional<int64_t> mLastPictureMs;
     std::vector<EntryPoint> mEntryPoints;
 };
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
+#include <cstring>
 
 #include "engine/demux/DecryptingSource.h"
 #include "engine/demux/FFErrorMap.h"
@@ -21,7 +22,6 @@ namespace {
 
 constexpr AVRational kMilliseconds = {1, 1000};
 constexpr int kIoBufferSize = 32 * 1024;
-constexpr int64_t kMaxPlaylistBytes = 4 << 20;
 constexpr size_t kMaxOpeningBytes = 4 << 20;
 constexpr int64_t kMaxTimeMs = int64_t{1} << 50;  // sums of a few times don't overflow
 constexpr uint32_t kVvcStreamType = 0x33;         // in MPEG-TS
@@ -30,11 +30,6 @@ constexpr std::string_view kEncryptedUrl = "crypto+", kEncryptedPath = "crypto:"
 
 // Other demuxers would let a server's answer open further addresses.
 constexpr char kFormats[] = "hls,mpegts,mov,aac,mp3,webvtt,srt,ass";
-
-bool isPlaylist(ByteSource& source) {
-    uint8_t start[7] = {};
-    return source.peek(start) > 0 && asText(start) == "#EXTM3U";
-}
 
 bool isVvcInMp4(const AVStream& stream) {
     const uint32_t tag = stream.codecpar->codec_tag;
@@ -84,13 +79,36 @@ int64_t toMs(int64_t time, AVRational base) {
     return std::clamp(av_rescale_q(time, base, kMilliseconds), -kMaxTimeMs, kMaxTimeMs);
 }
 
+// What is already in memory.
+class TextSource final : public ByteSource {
+public:
+    TextSource(std::string text, std::string url) : mText(std::move(text)), mUrl(std::move(url)) {}
+
+    int64_t size() const override { return static_cast<int64_t>(mText.size()); }
+    std::string url() const override { return mUrl; }
+
+private:
+    int64_t readSome(std::span<uint8_t> out) override {
+        const size_t count = mText.copy(reinterpret_cast<char*>(out.data()), out.size(), mNext);
+        mNext += count;
+        return static_cast<int64_t>(count);
+    }
+    int32_t seekTo(int64_t position) override {
+        mNext = std::clamp<int64_t>(position, 0, size());
+        return 0;
+    }
+
+    const std::string mText, mUrl;
+    size_t mNext = 0;
+};
+
 }  // namespace
 
 // A source as the library reads it.
 class LibraryDemuxer::Io {
 public:
     Io(LibraryDemuxer& demuxer, ByteSource& source, std::unique_ptr<ByteSource> owned = nullptr)
-        : mDemuxer(demuxer), mSource(source), mOwned(std::move(owned)), mIsPlaylist(isPlaylist(source)) {
+        : mDemuxer(demuxer), mSource(source), mOwned(std::move(owned)) {
         auto* buffer = static_cast<uint8_t*>(av_malloc(kIoBufferSize));
         mContext = avio_alloc_context(
             buffer, kIoBufferSize, 0, this,
@@ -115,8 +133,7 @@ public:
 
 private:
     int read(std::span<uint8_t> out) {
-        const bool isEndless = mIsPlaylist && mSource.position() > kMaxPlaylistBytes;
-        const int count = isEndless ? error::kInvalidData : static_cast<int>(mSource.read(out));
+        const int count = static_cast<int>(mSource.read(out));
         if (count != 0) mDemuxer.mSourceFailure = std::min(count, 0);
         std::vector<uint8_t>& kept = mDemuxer.mOpeningBytes;
         if (count > 0 && mDemuxer.mIsOpening && kept.size() < kMaxOpeningBytes)
@@ -135,7 +152,6 @@ private:
     LibraryDemuxer& mDemuxer;
     ByteSource& mSource;
     const std::unique_ptr<ByteSource> mOwned;
-    const bool mIsPlaylist;
     AVIOContext* mContext;
 };
 
@@ -145,36 +161,84 @@ LibraryDemuxer::LibraryDemuxer(std::unique_ptr<ByteSource> source, const InputCo
 LibraryDemuxer::~LibraryDemuxer() { closeInput(); }
 
 int32_t LibraryDemuxer::open() {
-    mIsPlaylist = isPlaylist(*mSource);
-    if (const int32_t result = openInput(false)) return result;
-    if (claimVvcStreams() && mIsPlaylist) {
+    if (isPlaylist(*mSource)) {
+        if (const int32_t result =
+                takePlaylist(*mSource, mSource->url().size(), PlaylistGuard::Role::kFirst, &mPlaylist))
+            return result;
+    }
+    if (const int32_t result = openTracks()) return result;
+    measure();
+    return 0;
+}
+
+int32_t LibraryDemuxer::openTracks() {
+    mIsOpening = true;
+    const bool isVvcInSegments = !mPlaylist.empty() && mVvcFraming;
+    if (const int32_t result = openInput(isVvcInSegments)) return result;
+    if (claimVvcStreams() && !mPlaylist.empty() && !isVvcInSegments) {
         // The segments' own demuxer is out of reach, and would cut the pictures up as MP3.
         closeInput();
-        if (const int32_t result = mSource->seek(0)) return result;
         if (const int32_t result = openInput(true)) return result;
         claimVvcStreams();
     }
     // Probing delays the first picture. It is needed only for a file's duration and for missing headers.
-    const bool lacksDuration = !mIsPlaylist && mSource->isSeekable() && mInput->duration <= 0;
+    const bool lacksDuration = mPlaylist.empty() && mSource->isSeekable() && mInput->duration <= 0;
     if (lacksDuration || mInput->nb_streams == 0) avformat_find_stream_info(mInput, nullptr);
+    if (mInput->nb_streams == 0) return mSourceFailure != 0 ? mSourceFailure : error::kInvalidData;
 
     chooseTracks();
     mIsOpening = false;
     mOpeningBytes = {};
-    if (mInput->duration > 0 && (mIsPlaylist || mSource->isSeekable()))
-        mDurationMs = std::min<int64_t>(toMs(mInput->duration, AV_TIME_BASE_Q), INT32_MAX);
-    if (mDurationMs == 0 || mFormats[AVSource::kSubtitle]) {
-        mStartMs = 0;
-    } else if (mInput->start_time != AV_NOPTS_VALUE) {
-        mStartMs = toMs(mInput->start_time, AV_TIME_BASE_Q);
-    }
     return 0;
+}
+
+// Finds out from when to when the tracks last. The container's own figures leave out how late they begin.
+void LibraryDemuxer::measure() {
+    const bool isFile = mPlaylist.empty() && mSource->isSeekable();
+    int64_t startMs = kMaxTimeMs, endMs = -kMaxTimeMs;
+    bool knowsTracks = isFile;
+    for (int32_t kind = 0; kind < kMediaKinds && knowsTracks; ++kind) {
+        if (mStreams[kind] < 0) continue;
+        const AVStream& stream = streamOf(kind);
+        // Probing overlooks a track that begins late, and gives it the times of the other.
+        const bool wasFound = stream.codecpar->width > 0 || stream.codecpar->sample_rate > 0;
+        knowsTracks = wasFound && stream.start_time != AV_NOPTS_VALUE && stream.duration > 0;
+        const int64_t beginMs = toMs(stream.start_time, stream.time_base);
+        startMs = std::min(startMs, beginMs);
+        endMs = std::max(endMs, beginMs + toMs(stream.duration, stream.time_base));
+    }
+    if (knowsTracks && startMs < endMs) {
+        mStartMs = startMs;
+        mDurationMs = endMs - startMs;
+    } else if (mInput->duration > 0 && (isFile || !mPlaylist.empty())) {
+        if (mInput->start_time != AV_NOPTS_VALUE) mStartMs = toMs(mInput->start_time, AV_TIME_BASE_Q);
+        mDurationMs = toMs(mInput->duration, AV_TIME_BASE_Q);
+        if (isFile && !isIndexed()) mDurationMs = std::max(mDurationMs, lastTimeMs());
+    }
+    mDurationMs = std::min<int64_t>(mDurationMs, INT32_MAX);
+    if (mDurationMs == 0 || mFormats[AVSource::kSubtitle]) mStartMs = 0;
+}
+
+int64_t LibraryDemuxer::lastTimeMs() {
+    constexpr int64_t kTailBytes = 512 * 1024;
+    const PacketPtr packet = makePacket();
+    int64_t lastMs = 0;
+    seekToByte(std::max<int64_t>(mSource->size() - kTailBytes, 0));
+    for (; readNext(packet.get()) == kPacket; av_packet_unref(packet.get()))
+        lastMs = std::max(lastMs, packet->pts + packet->duration);
+    seekToByte(0);
+    return lastMs;
 }
 
 int32_t LibraryDemuxer::openInput(bool withoutParsers) {
     mInput = avformat_alloc_context();
     if (!mInput) return AVERROR(ENOMEM);
-    mInput->pb = mIos.emplace_back(*this, *mSource).context();
+    if (mPlaylist.empty()) {
+        mInput->pb = mIos.emplace_back(*this, *mSource).context();
+    } else {
+        std::unique_ptr<ByteSource> playlist = playlistSource(mPlaylist);
+        mInput->pb = mIos.emplace_back(*this, *playlist, std::move(playlist)).context();
+    }
     mInput->interrupt_callback = mContext.libraryInterrupt();
     mInput->opaque = this;
     mInput->io_open = [](AVFormatContext* input, AVIOContext** out, const char* url, int,
@@ -200,9 +264,10 @@ int32_t LibraryDemuxer::openInput(bool withoutParsers) {
         av_dict_set(&options, "fflags", "+noparse", 0);
     }
     const AVInputFormat* format =
-        mIsPlaylist ? ffmpeg::FFRegisterCache::instance().findDemuxer("hls") : nullptr;
+        mPlaylist.empty() ? nullptr : ffmpeg::FFRegisterCache::instance().findDemuxer("hls");
     const int result = avformat_open_input(&mInput, mSource->url().c_str(), format, &options);
     av_dict_free(&options);
+    if (mRefusal != 0) return mRefusal;
     if (result >= 0) return 0;
     return mSourceFailure != 0 ? mSourceFailure : error::kInvalidData;
 }
@@ -212,7 +277,26 @@ void LibraryDemuxer::closeInput() {
     mIos.clear();
 }
 
+// 0, or why the library is not to see it.
+int32_t LibraryDemuxer::takePlaylist(ByteSource& source, size_t addressSize, PlaylistGuard::Role role,
+                                     std::string* text) {
+    const int32_t result = readPlaylist(source, text);
+    if (result != 0 && result != error::kInvalidData) return result;
+    const auto verdict =
+        result == 0 ? mPlaylistGuard.judge(*text, addressSize, role) : PlaylistGuard::Verdict::kTooMuch;
+    if (verdict == PlaylistGuard::Verdict::kTooMuch) mRefusal = error::kInvalidData;
+    return verdict == PlaylistGuard::Verdict::kAccept ? 0 : error::kInvalidData;
+}
+
+std::unique_ptr<ByteSource> LibraryDemuxer::playlistSource(const std::string& text) {
+    if (!mPlaylistFromMs) return std::make_unique<TextSource>(text, mSource->url());
+    PlaylistRest rest = playlistFrom(text, *mPlaylistFromMs);
+    mPlaylistBeginMs = std::min(mPlaylistBeginMs, rest.beginMs);
+    return std::make_unique<TextSource>(std::move(rest.text), mSource->url());
+}
+
 int LibraryDemuxer::openNested(AVIOContext** out, const std::string& name, const AVDictionary* options) {
+    if (mRefusal != 0) return mRefusal;
     const bool isEncrypted = name.starts_with(kEncryptedUrl) || name.starts_with(kEncryptedPath);
     const std::string url = name.substr(isEncrypted ? kEncryptedUrl.size() : 0);
     const bool mayBeFile = schemeOf(mSource->url()) == Scheme::kFile;
@@ -227,6 +311,12 @@ int LibraryDemuxer::openNested(AVIOContext** out, const std::string& name, const
     }
     const int64_t offset = numberIn(options, "offset");  // of a segment that is a byte range
     if (offset > 0 && (mSourceFailure = source->seek(offset))) return mSourceFailure;
+    if (isPlaylist(*source)) {
+        std::string text;
+        const auto role = mIsOpening ? PlaylistGuard::Role::kNested : PlaylistGuard::Role::kReload;
+        if ((mSourceFailure = takePlaylist(*source, name.size(), role, &text))) return mSourceFailure;
+        source = playlistSource(text);
+    }
     *out = mIos.emplace_back(*this, *source, std::move(source)).context();
     return 0;
 }
@@ -290,19 +380,57 @@ TrackFormat LibraryDemuxer::formatOf(AVStream& stream) const {
 }
 
 int32_t LibraryDemuxer::read(AVPacket* packet) {
+    if (mReadAhead.empty()) return readNext(packet);
+    av_packet_move_ref(packet, mReadAhead.front().get());
+    mReadAhead.pop_front();
+    return kPacket;
+}
+
+int32_t LibraryDemuxer::readNext(AVPacket* packet) {
     for (;; av_packet_unref(packet)) {
         if (mContext.interrupter.isSet()) return AVERROR_EXIT;
-        const int result = av_read_frame(mInput, packet);
+        if (!mInput) return mSourceFailure != 0 ? mSourceFailure : error::kInvalidData;
+        const int result = mIsAtEnd ? AVERROR_EOF : av_read_frame(mInput, packet);
         if (result < 0 && mSourceFailure != 0) return mSourceFailure;
-        if (result == AVERROR_EOF) return kEnd;
+        if (result == AVERROR_EOF) return isCutShort() ? int32_t{error::kReceiveFailed} : kEnd;
         if (result == AVERROR(EAGAIN)) continue;
         if (result < 0) return result == AVERROR_INVALIDDATA ? error::kDamagedStream : mapFFErrorCode(result);
 
         const auto track = std::ranges::find(mStreams, packet->stream_index);
         if (track == mStreams.end() || packet->size == 0) continue;
         stamp(packet, static_cast<int32_t>(track - mStreams.begin()));
+        int64_t& beginMs = mBeginMs[packet->stream_index];
+        if (packet->dts + packet->duration < beginMs) continue;
+        beginMs = INT64_MIN;
         return kPacket;
     }
+}
+
+// To the library an MP4 file that is cut short simply ends.
+bool LibraryDemuxer::isCutShort() {
+    if (!mPlaylist.empty() || !mSource->isSeekable() || !isIndexed()) return false;
+    int64_t end = 0;  // of the samples that the file has told of
+    for (const AVStream* stream : std::span(mInput->streams, mInput->nb_streams)) {
+        auto* indexed = const_cast<AVStream*>(stream);
+        const int count = avformat_index_get_entries_count(indexed);
+        if (count == 0) continue;
+        const AVIndexEntry* last = avformat_index_get_entry(indexed, count - 1);
+        end = std::max(end, last->pos + last->size);
+    }
+    if (end == 0 || end > mSource->size()) return end > 0;
+
+    // The cut may lie between the samples: what follows the last one must be whole.
+    const int64_t position = mSource->position();
+    uint8_t header[8];
+    while (end < mSource->size() && mSource->seek(end) == 0 && mSource->readFully(header) >= 0) {
+        ByteReader reader{Bytes(header)};
+        const int64_t size = reader.u32();
+        const std::string_view type = asText(reader.take(4));
+        if (end + int64_t{sizeof header} <= mSource->size() && type != "moof" && type != "mdat") break;
+        end += std::max<int64_t>(size, sizeof header);
+    }
+    mSource->seek(position);
+    return end > mSource->size();
 }
 
 void LibraryDemuxer::stamp(AVPacket* packet, int32_t kind) {
@@ -317,7 +445,7 @@ void LibraryDemuxer::stamp(AVPacket* packet, int32_t kind) {
     if (packet->dts == AV_NOPTS_VALUE) {
         packet->pts = packet->dts = mNextDts[kind];
     } else {
-        if (!mStartMs) mStartMs = toMs(packet->dts, base);
+        if (!mStartMs) mStartMs = toMs(packet->dts, base) - mPlaylistBeginMs;
         packet->pts = toMs(packet->pts, base) - *mStartMs;
         packet->dts = toMs(packet->dts, base) - *mStartMs;
     }
@@ -325,13 +453,123 @@ void LibraryDemuxer::stamp(AVPacket* packet, int32_t kind) {
 }
 
 int32_t LibraryDemuxer::seek(int64_t timeMs) {
-    const int64_t target =
-        av_rescale_q(std::min(timeMs, mDurationMs) + mStartMs.value_or(0), kMilliseconds, AV_TIME_BASE_Q);
+    mReadAhead.clear();
+    mSourceFailure = 0;
     mNextDts.fill(timeMs);
-    int result = avformat_seek_file(mInput, -1, INT64_MIN, target, target, 0);
-    if (result < 0)
-        result = avformat_seek_file(mInput, -1, target, target, INT64_MAX, 0);  // before the first key frame
+    mBeginMs.fill(INT64_MIN);
+    mIsAtEnd = timeMs >= mDurationMs;
+    if (mIsAtEnd) return 0;
+    return mPlaylist.empty() ? seekInFile(timeMs) : reopenAt(timeMs);
+}
+
+// The library's own seek doesn't find its way in MP4 segments, and where one track pauses it leaves out the
+// other. A playlist that begins later is played as any other.
+int32_t LibraryDemuxer::reopenAt(int64_t timeMs) {
+    closeInput();
+    mStreams.fill(-1);
+    mPlaylistGuard = {};
+    mPlaylistFromMs = timeMs;
+    mPlaylistBeginMs = INT64_MAX;
+    mStartMs.reset();
+    if (const int32_t result = openTracks()) return result;
+    alignTracks(mStreams[AVSource::kVideo] >= 0 ? AVSource::kVideo : AVSource::kAudio, timeMs);
+    return 0;
+}
+
+int32_t LibraryDemuxer::seekInFile(int64_t timeMs) {
+    const auto first = std::ranges::find_if(mStreams, [](int index) { return index >= 0; });
+    auto leading = static_cast<int32_t>(first - mStreams.begin());
+    if (const int32_t result = seekTrack(leading, timeMs)) return result;
+    if (leading == AVSource::kVideo) {
+        const int64_t position = avio_tell(mInput->pb);
+        int32_t result = 0;
+        if (mStreams[AVSource::kAudio] >= 0 && !hasPicturesNear(timeMs)) {
+            leading = AVSource::kAudio;
+            result = seekTrack(leading, timeMs);
+        } else if (!isIndexed()) {
+            result = stepBackToKeyFrame(position);
+        }
+        if (result != 0) return result;
+    }
+    alignTracks(leading, timeMs);
+    return 0;
+}
+
+int32_t LibraryDemuxer::seekTrack(int32_t kind, int64_t timeMs) {
+    const int64_t target =
+        av_rescale_q(timeMs + mStartMs.value_or(0), kMilliseconds, streamOf(kind).time_base);
+    int result = avformat_seek_file(mInput, mStreams[kind], INT64_MIN, target, target, 0);
+    if (result < 0)  // before the first key frame
+        result = avformat_seek_file(mInput, mStreams[kind], target, target, INT64_MAX, 0);
     return result < 0 ? mapFFErrorCode(result) : 0;
 }
+
+int32_t LibraryDemuxer::seekToByte(int64_t position) {
+    const int result = avformat_seek_file(mInput, -1, INT64_MIN, position, position, AVSEEK_FLAG_BYTE);
+    return result < 0 ? mapFFErrorCode(result) : 0;
+}
+
+// False before the first picture and after the last. Moves on in a container without an index.
+bool LibraryDemuxer::hasPicturesNear(int64_t timeMs) {
+    constexpr int64_t kNearMs = 2000;
+    AVStream& stream = streamOf(AVSource::kVideo);
+    if (isIndexed()) {
+        const int count = avformat_index_get_entries_count(&stream);
+        const auto timeOf = [&](int entry) {
+            return toMs(avformat_index_get_entry(&stream, entry)->timestamp, stream.time_base) - *mStartMs;
+        };
+        return count > 0 && timeMs >= timeOf(0) && timeMs <= timeOf(count - 1) + kNearMs / 2;
+    }
+    const PacketPtr packet = makePacket();
+    while (readNext(packet.get()) == kPacket) {
+        const int64_t distanceMs = packet->dts - timeMs;
+        const bool isPicture = packet->stream_index == AVSource::kVideo;
+        av_packet_unref(packet.get());
+        if (isPicture && std::abs(distanceMs) <= kNearMs / 2) return true;
+        if (isPicture ? distanceMs > 0 : distanceMs > kNearMs) return false;
+    }
+    return false;
+}
+
+// Only MP4 tells where its samples and key frames are.
+bool LibraryDemuxer::isIndexed() const { return strstr(mInput->iformat->name, "mp4") != nullptr; }
+
+// Where there is no index, only reading tells which pictures are key frames.
+int32_t LibraryDemuxer::stepBackToKeyFrame(int64_t position) {
+    constexpr int64_t kMaxInterleavedBytes = 512 * 1024;  // a picture comes later than the sound around it
+    const PacketPtr packet = makePacket();
+    int64_t stepBytes = std::max<int64_t>(mSource->size() / mDurationMs * 1000, kIoBufferSize);
+    for (int64_t end = position, begin = end;; stepBytes *= 2, end = begin) {
+        begin = std::max<int64_t>(end - stepBytes, 0);
+        if (const int32_t result = seekToByte(begin)) return result;
+        int64_t keyPosition = -1;
+        for (bool isPast = false; !isPast && readNext(packet.get()) == kPacket;
+             av_packet_unref(packet.get())) {
+            const bool isPicture = packet->stream_index == AVSource::kVideo;
+            isPast = packet->pos > end + (isPicture ? 0 : kMaxInterleavedBytes);
+            if (!isPast && isPicture && packet->flags & AV_PKT_FLAG_KEY) keyPosition = packet->pos;
+        }
+        if (mSourceFailure != 0) return mSourceFailure;
+        if (keyPosition >= 0 || begin == 0) return seekToByte(std::max<int64_t>(keyPosition, 0));
+    }
+}
+
+// Each track may go on at a place of its own. What lies before the leading one would set the clock back.
+void LibraryDemuxer::alignTracks(int32_t leading, int64_t timeMs) {
+    constexpr int64_t kMaxReadAheadMs = 2000;
+    for (PacketPtr packet = makePacket(); readNext(packet.get()) == kPacket; packet = makePacket()) {
+        const int64_t dts = packet->dts;
+        const bool isLeading = packet->stream_index == leading;
+        mReadAhead.push_back(std::move(packet));
+        if (isLeading) {
+            std::erase_if(mReadAhead,
+                          [&](const PacketPtr& other) { return other->dts + other->duration < dts; });
+            mBeginMs.fill(dts);
+        }
+        if (isLeading || dts > timeMs + kMaxReadAheadMs) return;
+    }
+}
+
+AVStream& LibraryDemuxer::streamOf(int32_t kind) const { return *mInput->streams[mStreams[kind]]; }
 
 }  // namespace com::zq::qxm::player

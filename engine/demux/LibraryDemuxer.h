@@ -4,10 +4,13 @@
 // and a playlist from a server can't name a local file.
 #pragma once
 
+#include <deque>
 #include <list>
 
 #include "engine/demux/Demuxer.h"
+#include "engine/demux/LibraryObjects.h"
 #include "engine/demux/NalUnits.h"
+#include "engine/demux/Playlist.h"
 
 struct AVDictionary;
 struct AVFormatContext;
@@ -29,24 +32,45 @@ public:
 private:
     class Io;
 
+    int32_t openTracks();
     int32_t openInput(bool withoutParsers);
     void closeInput();
     bool claimVvcStreams();
     void chooseTracks();
     TrackFormat formatOf(AVStream& stream) const;
+    void measure();
+    int64_t lastTimeMs();
+
+    int32_t readNext(AVPacket* packet);
     void stamp(AVPacket* packet, int32_t kind);
+    bool isCutShort();
+
+    int32_t reopenAt(int64_t timeMs);
+    int32_t seekInFile(int64_t timeMs);
+    int32_t seekTrack(int32_t kind, int64_t timeMs);
+    int32_t seekToByte(int64_t position);
+    bool hasPicturesNear(int64_t timeMs);
+    int32_t stepBackToKeyFrame(int64_t position);
+    void alignTracks(int32_t leading, int64_t timeMs);
 
     // What a playlist names.
     int openNested(AVIOContext** out, const std::string& name, const AVDictionary* options);
+    int32_t takePlaylist(ByteSource& source, size_t addressSize, PlaylistGuard::Role role, std::string* text);
+    std::unique_ptr<ByteSource> playlistSource(const std::string& text);
     void closeNested(AVIOContext* context);
+
+    AVStream& streamOf(int32_t kind) const;
+    bool isIndexed() const;
 
     const InputContext& mContext;
     const std::unique_ptr<ByteSource> mSource;
-    bool mIsPlaylist = false;
+    std::string mPlaylist;  // empty when the source is none
+    PlaylistGuard mPlaylistGuard;
     std::list<Io> mIos;  // the first one reads mSource
     AVFormatContext* mInput = nullptr;
 
     int32_t mSourceFailure = 0;  // of the last open or read; the library makes an end of some
+    int32_t mRefusal = 0;        // of the playlists; the library would pass over it
     bool mIsOpening = true;
     std::vector<uint8_t> mOpeningBytes;  // all that was read meanwhile
 
@@ -54,6 +78,14 @@ private:
     std::array<int64_t, kMediaKinds> mNextDts = {};
     std::optional<int64_t> mStartMs;        // is taken off all times
     std::optional<NalFraming> mVvcFraming;  // when the container marks no key frames
+
+    // Since the last seek.
+    std::optional<int64_t> mPlaylistFromMs;  // what lies before is not offered to the library
+    int64_t mPlaylistBeginMs = 0;            // the time of the first packet
+    std::deque<PacketPtr> mReadAhead;
+    std::array<int64_t, kMediaKinds> mBeginMs = {INT64_MIN, INT64_MIN,
+                                                 INT64_MIN};  // of each track's next packet
+    bool mIsAtEnd = false;
 };
 
 }  // namespace com::zq::qxm::player

@@ -1,0 +1,126 @@
+// Times and seeks in files, whatever the container and wherever its tracks begin and end.
+#include <gtest/gtest.h>
+
+#include "engine/demux/LibraryObjects.h"
+#include "engine/demux/TestInput.h"
+#include "engine/demux/TestRemux.h"
+#include "runtime/engine/AVNumbers.h"
+#include "runtime/engine/AVSource.h"
+#include "tests/support/FlvFile.h"
+#include "tests/support/LiveOrigin.h"
+#include "tests/support/TemporaryFolder.h"
+
+namespace com::zq::qxm::player {
+namespace {
+
+const std::string kSample = TEST_MEDIA_DIR "/h264_aac.flv";  // 10 s, a key frame every 2 s
+
+struct Container {
+    const char* name;
+    const char* format;
+    const char* options;
+};
+constexpr Container kContainers[] = {
+    {"a.flv", "flv", ""},
+    {"a.mp4", "mp4", "movflags=faststart"},
+    {"fragmented.mp4", "mp4", "movflags=frag_keyframe+empty_moov+default_base_moof"},
+    {"a.ts", "mpegts", ""},
+    {"ts.m3u8", "hls", "hls_time=2:hls_list_size=0"},
+    {"mp4.m3u8", "hls", "hls_time=2:hls_list_size=0:hls_segment_type=fmp4"},
+};
+
+struct Heard {
+    int64_t firstMs = INT64_MAX, lastMs = INT64_MIN;
+    std::optional<bool> beginsWithKeyFrame;  // the pictures
+    int32_t result = 0;
+};
+
+Heard readAll(Demuxer& demuxer) {
+    Heard heard;
+    const PacketPtr packet = makePacket();
+    for (; heard.result >= 0 && heard.result != Demuxer::kEnd; av_packet_unref(packet.get())) {
+        heard.result = demuxer.read(packet.get());
+        if (heard.result != Demuxer::kPacket) continue;
+        heard.firstMs = std::min(heard.firstMs, packet->dts);
+        heard.lastMs = std::max(heard.lastMs, packet->dts);
+        if (packet->stream_index == AVSource::kVideo && !heard.beginsWithKeyFrame)
+            heard.beginsWithKeyFrame = packet->flags & AV_PKT_FLAG_KEY;
+    }
+    return heard;
+}
+
+TEST(Seek, BeginsAtMostAGroupOfPicturesBeforeTheTarget) {
+    constexpr int64_t kGroupMs = 2000, kSlackMs = 150;
+    const struct {
+        const char* name;
+        int64_t offsetMs;
+        Remux::Part pictures, sound;
+        bool survivesSegments = true;  // else the muxer makes no sense of it
+    } shapes[] = {
+        {"plain", 0, {}, {}},
+        {"from 100 s", 100'000, {}, {}},
+        {"the sound ends early", 0, {}, {0, 3000}},
+        {"the sound begins late", 0, {}, {4000}, false},
+        {"the pictures end early", 0, {0, 3000}, {}, false},
+        {"the pictures begin late", 0, {4000}, {}, false},
+    };
+    test::TemporaryFolder folder;
+    for (const Container& container : kContainers) {
+        for (const auto& shape : shapes) {
+            const bool losesDelays = std::string_view(container.name) == "fragmented.mp4";
+            if (!shape.survivesSegments && (container.format == std::string_view("hls") || losesDelays))
+                continue;
+            SCOPED_TRACE(std::string(container.name) + ", " + shape.name);
+            const std::string path = folder.path() / container.name;
+            remux(kSample, path,
+                  {container.format, container.options, shape.offsetMs, shape.pictures, shape.sound});
+            TestInput input;
+            ASSERT_EQ(input.open(path), 0);
+            Demuxer& demuxer = *input.demuxer;
+            const Heard whole = readAll(demuxer);
+            EXPECT_EQ(whole.result, Demuxer::kEnd);
+            EXPECT_NEAR(whole.firstMs, 0, kSlackMs);
+            EXPECT_NEAR(demuxer.durationMs(), 10'000, kSlackMs);
+            EXPECT_NEAR(whole.lastMs, demuxer.durationMs(), kSlackMs);
+
+            for (const int64_t targetMs : {7500, 2500, 5300, 0}) {
+                SCOPED_TRACE(targetMs);
+                ASSERT_EQ(demuxer.seek(targetMs), 0);
+                const Heard rest = readAll(demuxer);
+                EXPECT_EQ(rest.result, Demuxer::kEnd);
+                EXPECT_GE(rest.firstMs, targetMs - kGroupMs - kSlackMs);
+                EXPECT_LE(rest.firstMs, targetMs + kSlackMs);
+                EXPECT_NEAR(rest.lastMs, whole.lastMs, kSlackMs);
+                EXPECT_TRUE(rest.beginsWithKeyFrame.value_or(true));
+            }
+            ASSERT_EQ(demuxer.seek(demuxer.durationMs()), 0);
+            EXPECT_EQ(demuxer.read(makePacket().get()), Demuxer::kEnd);
+        }
+    }
+}
+
+TEST(Seek, ACutFileEndsInAnError) {
+    test::TemporaryFolder folder;
+    test::LiveOrigin origin;
+    for (const Container& container : kContainers) {
+        if (container.format != std::string_view("mp4")) continue;
+        const std::string path = folder.path() / container.name;
+        remux(kSample, path, {container.format, container.options});
+        const std::string whole = test::readFile(path);
+        // The second cut of a fragmented file leaves a fragment's first bytes.
+        const size_t lastFragment = whole.rfind("moof");
+        for (const size_t size :
+             {whole.size() / 2, lastFragment == whole.npos ? whole.size() - 1 : lastFragment + 4}) {
+            SCOPED_TRACE(std::string(container.name) + ' ' + std::to_string(size));
+            origin.addFile(container.name, whole.substr(0, size));
+            TestInput input;
+            ASSERT_EQ(input.open(origin.url("/file/" + std::string(container.name))), 0);
+            EXPECT_EQ(readAll(*input.demuxer).result, error::kReceiveFailed);
+            ASSERT_EQ(input.demuxer->seek(9000), 0);
+            EXPECT_EQ(readAll(*input.demuxer).result, error::kReceiveFailed);
+        }
+    }
+}
+
+}  // namespace
+}  // namespace com::zq::qxm::player
