@@ -310,6 +310,36 @@ TEST(Facade, SeeksWhilePaused) {
         [](const auto& record) { return !record.pictures.empty() && record.pictures.back().ptsMs > 6300; }));
 }
 
+TEST(Facade, AfterASeekThePositionIsThatOfThePicture) {
+    test::FlvFile late = test::FlvFile::parse(test::readFile(kFile));
+    for (test::FlvTag& tag : late.tags) tag.timeMs += 100'000;
+    test::LiveOrigin origin;
+    origin.addFile("late.flv", late.bytes());
+    const int64_t targetMs = 5500, keyFrameMs = 4000, nextKeyFrameMs = 6000;
+    for (const std::string& url : {origin.url("/file/late.flv"), mediaPath("hevc_aac.ts"),
+                                   mediaPath("hls_ts/index.m3u8"), mediaPath("hls_fmp4/index.m3u8")}) {
+        SCOPED_TRACE(url);
+        TestPlay play(url);
+        ASSERT_TRUE(play.start().await(kVideoRenderStart));
+        play->pause();
+        ASSERT_TRUE(eventually([&] { return !play->isPlaying(); }));
+        play->seek(targetMs);
+        ASSERT_TRUE(play.await(kRenderSeekComplete));
+        const size_t pictures = play.record().pictures.size();
+        const int64_t pictureMs = play.record().pictures.back().ptsMs;
+        EXPECT_GE(pictureMs, keyFrameMs);
+        EXPECT_LT(pictureMs, targetMs);
+        EXPECT_EQ(play->getCurrentPosition(), pictureMs);
+
+        play->play();
+        ASSERT_TRUE(play.awaitMorePictures(1));
+        EXPECT_LT(play.record().pictures.at(pictures).ptsMs, nextKeyFrameMs);
+        play->seek(play->getDuration());
+        ASSERT_TRUE(play.await(kPlayCompleted));
+        EXPECT_EQ(play->getCurrentPosition(), play->getDuration());
+    }
+}
+
 TEST(Facade, ALiveStreamRefusesEachSeekAndPlaysOn) {
     test::LiveOrigin origin;
     TestPlay play(origin.url("/live/h264_aac.flv"), liveOptions());

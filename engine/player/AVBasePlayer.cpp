@@ -1,5 +1,6 @@
 #include "engine/player/AVBasePlayer.h"
 
+#include <algorithm>
 #include <ranges>
 
 #include "engine/player/playback/PlaybackLoop.h"
@@ -123,8 +124,11 @@ bool AVBasePlayer::hasOutputChain(int32_t mediaKind) const {
 }
 
 int32_t AVBasePlayer::getCurrentPosition() {
-    return mClock->isSet() ? static_cast<int32_t>(std::max<int64_t>(mClock->getTime(), 0))
-                           : mSeekPosition.load();
+    if (!mClock->isSet()) return mSeekPosition;
+    // The clock goes on for a moment when the last sound has been played.
+    const int32_t durationMs = mMetrics->getIntValue(option::kDuration, 0);
+    return static_cast<int32_t>(
+        std::clamp<int64_t>(mClock->getTime(), 0, durationMs > 0 ? durationMs : INT32_MAX));
 }
 
 int32_t AVBasePlayer::write(AVBuffer* buffer) {

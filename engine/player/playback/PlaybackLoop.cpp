@@ -1,5 +1,6 @@
 #include "engine/player/playback/PlaybackLoop.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "engine/player/AVBasePlayer.h"
@@ -162,8 +163,8 @@ void PlaybackLoop::pump(StreamLane& lane) {
 
     mSleepMs = 0;
     if (verdict == SkipManager::kDrop) return lane.drop();
-    if (isFrame(*buffer)) onFramePassed(lane);
     if (code == pack::kRadioMode) mStallCounters[kVideo].restart();  // no picture was wanted
+    if (isFrame(*buffer)) onFramePassed(lane, buffer->getInt64Value(key::kPts, 0));
     if (code == pack::kParameter && lane.stream() == kVideo && mNode.mVideoParameterSentTime == 0) {
         mNode.mVideoParameterSentTime = av_gettime_wallclock_ms();
     }
@@ -266,8 +267,11 @@ bool PlaybackLoop::isSoundEarly(int64_t pts) {
     return true;
 }
 
-void PlaybackLoop::onFramePassed(StreamLane& lane) {
+void PlaybackLoop::onFramePassed(StreamLane& lane, int64_t pts) {
     const bool isVideo = lane.stream() == kVideo;
+    // A seek lands on the key frame before its target, and in a pause no clock tells so.
+    if (isVideo && mPlayInfo.preRender && mPlayInfo.serial > 0)
+        mNode.mSeekPosition = static_cast<int32_t>(std::clamp<int64_t>(pts, 0, INT32_MAX));
     if (!isVideo) mPlayInfo.soundIsMissing = false;
     if (isVideo && mNode.mFirstPictureSentTime == 0) mNode.mFirstPictureSentTime = av_gettime_wallclock_ms();
     if (!mCountStalls) return;

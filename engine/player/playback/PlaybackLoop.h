@@ -29,7 +29,7 @@ private:
     bool repeatsLastPlayback(StreamLane& lane, AVBuffer& frame);
     void countRepeatedSound(int64_t dts, bool isDropped);
     bool isSoundEarly(int64_t pts);
-    void onFramePassed(StreamLane& lane);
+    void onFramePassed(StreamLane& lane, int64_t pts);
 
     // For the first frames of a stream that begins while the other one plays.
     SkipManager::Verdict joinSound(int64_t pts);
