@@ -55,6 +55,7 @@ bool FFVCodecer::openCodec(AVBuffer& parameter) {
 }
 
 bool FFVCodecer::decode(const AVPacket& packet, Output& output) {
+    if (packet.flags & AV_PKT_FLAG_DISCARD) mHiddenToPts = std::max(mHiddenToPts, packet.pts);
     if (mHasBegun) return mBackend->decode(packet, [&](AVFrame* frame) { deliver(frame, output); });
     return !(packet.flags & AV_PKT_FLAG_KEY) || decodeFirst(packet, output);
 }
@@ -78,7 +79,7 @@ bool FFVCodecer::decodeFirst(const AVPacket& packet, Output& output) {
 }
 
 void FFVCodecer::deliver(AVFrame* frame, Output& output) {
-    if (frame->pts == AV_NOPTS_VALUE) return;
+    if (frame->pts == AV_NOPTS_VALUE || frame->pts <= mHiddenToPts) return;
     // The first picture again, or one that it has overtaken.
     if (mFirstPts && frame->pts <= *mFirstPts && frame->pts >= *mFirstPts - kMaxLeadMs) return;
     mFirstPts.reset();
@@ -95,6 +96,7 @@ void FFVCodecer::drain(Output& output) {
 void FFVCodecer::flush() {
     mBackend->flush();
     mHasBegun = false;
+    mHiddenToPts = INT64_MIN;
     mStrayTimes = {};
     mFirstPts.reset();
 }

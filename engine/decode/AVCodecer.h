@@ -73,6 +73,7 @@ private:
     std::unique_ptr<AVBuffer> mParameter;  // until a back end has made a picture of the stream
     bool mHasBegun = false;
     std::optional<int64_t> mFirstPts;  // until a later picture has come
+    int64_t mHiddenToPts = INT64_MIN;  // a file may begin with pictures that only others refer to
     StrayTimes mStrayTimes;
 };
 

@@ -5,10 +5,12 @@
 
 #include "engine/decode/PictureTimes.h"
 #include "engine/demux/TestInput.h"
+#include "engine/demux/TestRemux.h"
 #include "runtime/engine/QxGlobalConfig.h"
 #include "runtime/engine/StreamParameter.h"
 #include "runtime/kit/Md5.h"
 #include "tests/support/LiveOrigin.h"
+#include "tests/support/TemporaryFolder.h"
 
 extern "C" {
 #include <libavutil/imgutils.h>
@@ -134,6 +136,19 @@ TEST(AVCodecer, TellsTheShapeOfSamplesAlsoWhenItChanges) {
     for (const char* name : {"hevc_anamorphic.ts", "vvc_anamorphic.flv"}) {
         const Decoding decoding(TEST_DATA_DIR "/"s + name);
         EXPECT_THAT(decoding.sampleShapes, testing::ElementsAre("4:3", "7:5")) << name;
+    }
+}
+
+TEST(FFVCodecer, ShowsNoPictureFromBeforeTheCutOfAFile) {
+    test::TemporaryFolder folder;
+    const std::string path = folder.path() / "cut.mp4";
+    for (const char* sample : {"h264_aac.flv", "hevc_aac.ts"}) {
+        SCOPED_TRACE(sample);
+        // Cut in the middle of a group of pictures, without encoding it anew.
+        remux(TEST_MEDIA_DIR "/"s + sample, path, {"mp4", "", -5000, {3800}, {5000}});
+        const Decoding decoding(path);
+        ASSERT_FALSE(decoding.videoTimes.empty());
+        EXPECT_NEAR(decoding.videoTimes.front(), 0, 200);
     }
 }
 

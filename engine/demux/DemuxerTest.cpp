@@ -135,6 +135,12 @@ TEST(Demuxer, FetchesEncryptedSegmentsWithTheHostsHeaders) {
         EXPECT_EQ(content.result, Demuxer::kEnd);
         EXPECT_EQ(content.dts[AVSource::kVideo], expected.dts[AVSource::kVideo]);
         EXPECT_EQ(content.dts[AVSource::kAudio], expected.dts[AVSource::kAudio]);
+
+        // A segment's number and the place of its range depend on those before it.
+        ASSERT_EQ(input.demuxer->seek(6500), 0);
+        const Content rest = readAll(*input.demuxer);
+        EXPECT_EQ(rest.result, Demuxer::kEnd);
+        EXPECT_EQ(rest.dts[AVSource::kVideo].size(), 100u);
     }
     for (LiveOrigin::Request& request : origin.requests())
         EXPECT_EQ(request.headers["cookie"], "ticket") << request.target;

@@ -309,8 +309,10 @@ int LibraryDemuxer::openNested(AVIOContext** out, const std::string& name, const
         source = std::make_unique<DecryptingSource>(std::move(source), blockIn(options, "key"),
                                                     blockIn(options, "iv"), numberIn(options, "end_offset"));
     }
-    const int64_t offset = numberIn(options, "offset");  // of a segment that is a byte range
-    if (offset > 0 && (mSourceFailure = source->seek(offset))) return mSourceFailure;
+    // Of a segment that is a byte range. The library asks for the segment's key with it too.
+    const int64_t offset = numberIn(options, "offset");
+    const bool hasOffset = offset > 0 && (!source->isSeekable() || offset < source->size());
+    if (hasOffset && (mSourceFailure = source->seek(offset))) return mSourceFailure;
     if (isPlaylist(*source)) {
         std::string text;
         const auto role = mIsOpening ? PlaylistGuard::Role::kNested : PlaylistGuard::Role::kReload;
@@ -435,6 +437,10 @@ bool LibraryDemuxer::isCutShort() {
 
 void LibraryDemuxer::stamp(AVPacket* packet, int32_t kind) {
     const AVRational base = mInput->streams[packet->stream_index]->time_base;
+    // In files with decoding times only, an edit list hides the wrong pictures.
+    if (mInput->streams[packet->stream_index]->codecpar->codec_id == AV_CODEC_ID_VVC &&
+        packet->pts == packet->dts)
+        packet->flags &= ~AV_PKT_FLAG_DISCARD;
     packet->stream_index = kind;
     packet->duration = toMs(packet->duration, base);
     if (kind == AVSource::kVideo && mVvcFraming)

@@ -59,10 +59,10 @@ TEST(Seek, BeginsAtMostAGroupOfPicturesBeforeTheTarget) {
     } shapes[] = {
         {"plain", 0, {}, {}},
         {"from 100 s", 100'000, {}, {}},
-        {"the sound ends early", 0, {}, {0, 3000}},
-        {"the sound begins late", 0, {}, {4000}, false},
-        {"the pictures end early", 0, {0, 3000}, {}, false},
-        {"the pictures begin late", 0, {4000}, {}, false},
+        {"the sound ends early", 0, {}, {.toMs = 3000}},
+        {"the sound begins late", 0, {}, {3930}, false},
+        {"the pictures end early", 0, {.toMs = 3000}, {}, false},
+        {"the pictures begin late", 0, {3930}, {}, false},
     };
     test::TemporaryFolder folder;
     for (const Container& container : kContainers) {

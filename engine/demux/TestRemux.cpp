@@ -34,9 +34,10 @@ void remux(const std::string& sample, const std::string& path, const Remux& remu
         const AVStream& stream = *in->streams[packet->stream_index];
         const bool isPicture = stream.codecpar->codec_type == AVMEDIA_TYPE_VIDEO;
         const Remux::Part& part = isPicture ? remux.pictures : remux.sound;
-        const int64_t timeMs = av_rescale_q(packet->dts, stream.time_base, kMilliseconds);
+        const int64_t start = av_rescale_q(in->start_time, AV_TIME_BASE_Q, stream.time_base);
+        const int64_t timeMs = av_rescale_q(packet->dts - start, stream.time_base, kMilliseconds);
         if (timeMs < part.fromMs || timeMs >= part.toMs) continue;
-        const int64_t offset = av_rescale_q(remux.offsetMs, kMilliseconds, stream.time_base);
+        const int64_t offset = av_rescale_q(remux.offsetMs, kMilliseconds, stream.time_base) - start;
         packet->pts += offset;
         packet->dts += offset;
         packet->pos = -1;

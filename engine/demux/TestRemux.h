@@ -7,7 +7,7 @@ namespace com::zq::qxm::player {
 
 struct Remux {
     struct Part {
-        int64_t fromMs = 0, toMs = INT64_MAX;
+        int64_t fromMs = INT64_MIN, toMs = INT64_MAX;
     };
 
     std::string format;  // as the media library names it
