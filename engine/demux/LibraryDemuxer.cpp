@@ -20,10 +20,8 @@ namespace com::zq::qxm::player {
 
 namespace {
 
-constexpr AVRational kMilliseconds = {1, 1000};
 constexpr int kIoBufferSize = 32 * 1024;
 constexpr size_t kMaxOpeningBytes = 4 << 20;
-constexpr int64_t kMaxTimeMs = int64_t{1} << 50;  // sums of a few times don't overflow
 constexpr uint32_t kVvcStreamType = 0x33;         // in MPEG-TS
 // What the library puts before the address of an encrypted segment.
 constexpr std::string_view kEncryptedUrl = "crypto+", kEncryptedPath = "crypto:";
@@ -73,10 +71,6 @@ DecryptingSource::Block blockIn(const AVDictionary* dictionary, const char* name
     for (size_t i = 0; i < std::min(block.size(), digits.size() / 2); ++i)
         std::from_chars(digits.data() + 2 * i, digits.data() + 2 * i + 2, block[i], 16);
     return block;
-}
-
-int64_t toMs(int64_t time, AVRational base) {
-    return std::clamp(av_rescale_q(time, base, kMilliseconds), -kMaxTimeMs, kMaxTimeMs);
 }
 
 // What is already in memory.
@@ -190,44 +184,6 @@ int32_t LibraryDemuxer::openTracks() {
     mIsOpening = false;
     mOpeningBytes = {};
     return 0;
-}
-
-// Finds out from when to when the tracks last. The container's own figures leave out how late they begin.
-void LibraryDemuxer::measure() {
-    const bool isFile = mPlaylist.empty() && mSource->isSeekable();
-    int64_t startMs = kMaxTimeMs, endMs = -kMaxTimeMs;
-    bool knowsTracks = isFile;
-    for (int32_t kind = 0; kind < kMediaKinds && knowsTracks; ++kind) {
-        if (mStreams[kind] < 0) continue;
-        const AVStream& stream = streamOf(kind);
-        // Probing overlooks a track that begins late, and gives it the times of the other.
-        const bool wasFound = stream.codecpar->width > 0 || stream.codecpar->sample_rate > 0;
-        knowsTracks = wasFound && stream.start_time != AV_NOPTS_VALUE && stream.duration > 0;
-        const int64_t beginMs = toMs(stream.start_time, stream.time_base);
-        startMs = std::min(startMs, beginMs);
-        endMs = std::max(endMs, beginMs + toMs(stream.duration, stream.time_base));
-    }
-    if (knowsTracks && startMs < endMs) {
-        mStartMs = startMs;
-        mDurationMs = endMs - startMs;
-    } else if (mInput->duration > 0 && (isFile || !mPlaylist.empty())) {
-        if (mInput->start_time != AV_NOPTS_VALUE) mStartMs = toMs(mInput->start_time, AV_TIME_BASE_Q);
-        mDurationMs = toMs(mInput->duration, AV_TIME_BASE_Q);
-        if (isFile && !isIndexed()) mDurationMs = std::max(mDurationMs, lastTimeMs());
-    }
-    mDurationMs = std::min<int64_t>(mDurationMs, INT32_MAX);
-    if (mDurationMs == 0 || mFormats[AVSource::kSubtitle]) mStartMs = 0;
-}
-
-int64_t LibraryDemuxer::lastTimeMs() {
-    constexpr int64_t kTailBytes = 512 * 1024;
-    const PacketPtr packet = makePacket();
-    int64_t lastMs = 0;
-    seekToByte(std::max<int64_t>(mSource->size() - kTailBytes, 0));
-    for (; readNext(packet.get()) == kPacket; av_packet_unref(packet.get()))
-        lastMs = std::max(lastMs, packet->pts + packet->duration);
-    seekToByte(0);
-    return lastMs;
 }
 
 int32_t LibraryDemuxer::openInput(bool withoutParsers) {
@@ -381,6 +337,10 @@ TrackFormat LibraryDemuxer::formatOf(AVStream& stream) const {
             .blockAlign = codec.block_align};
 }
 
+int64_t LibraryDemuxer::toMs(int64_t time, AVRational base) {
+    return std::clamp(av_rescale_q(time, base, {1, 1000}), -kMaxTimeMs, kMaxTimeMs);
+}
+
 int32_t LibraryDemuxer::read(AVPacket* packet) {
     if (mReadAhead.empty()) return readNext(packet);
     av_packet_move_ref(packet, mReadAhead.front().get());
@@ -401,38 +361,11 @@ int32_t LibraryDemuxer::readNext(AVPacket* packet) {
         const auto track = std::ranges::find(mStreams, packet->stream_index);
         if (track == mStreams.end() || packet->size == 0) continue;
         stamp(packet, static_cast<int32_t>(track - mStreams.begin()));
-        int64_t& beginMs = mBeginMs[packet->stream_index];
-        if (packet->dts + packet->duration < beginMs) continue;
-        beginMs = INT64_MIN;
+        std::optional<int64_t>& beginMs = mBeginMs[packet->stream_index];
+        if (beginMs && packet->dts + packet->duration < *beginMs) continue;
+        beginMs.reset();
         return kPacket;
     }
-}
-
-// To the library an MP4 file that is cut short simply ends.
-bool LibraryDemuxer::isCutShort() {
-    if (!mPlaylist.empty() || !mSource->isSeekable() || !isIndexed()) return false;
-    int64_t end = 0;  // of the samples that the file has told of
-    for (const AVStream* stream : std::span(mInput->streams, mInput->nb_streams)) {
-        auto* indexed = const_cast<AVStream*>(stream);
-        const int count = avformat_index_get_entries_count(indexed);
-        if (count == 0) continue;
-        const AVIndexEntry* last = avformat_index_get_entry(indexed, count - 1);
-        end = std::max(end, last->pos + last->size);
-    }
-    if (end == 0 || end > mSource->size()) return end > 0;
-
-    // The cut may lie between the samples: what follows the last one must be whole.
-    const int64_t position = mSource->position();
-    uint8_t header[8];
-    while (end < mSource->size() && mSource->seek(end) == 0 && mSource->readFully(header) >= 0) {
-        ByteReader reader{Bytes(header)};
-        const int64_t size = reader.u32();
-        const std::string_view type = asText(reader.take(4));
-        if (end + int64_t{sizeof header} <= mSource->size() && type != "moof" && type != "mdat") break;
-        end += std::max<int64_t>(size, sizeof header);
-    }
-    mSource->seek(position);
-    return end > mSource->size();
 }
 
 void LibraryDemuxer::stamp(AVPacket* packet, int32_t kind) {
@@ -458,123 +391,8 @@ void LibraryDemuxer::stamp(AVPacket* packet, int32_t kind) {
     mNextDts[kind] = std::min(packet->dts + packet->duration, kMaxTimeMs);
 }
 
-int32_t LibraryDemuxer::seek(int64_t timeMs) {
-    mReadAhead.clear();
-    mSourceFailure = 0;
-    mNextDts.fill(timeMs);
-    mBeginMs.fill(INT64_MIN);
-    mIsAtEnd = timeMs >= mDurationMs;
-    if (mIsAtEnd) return 0;
-    return mPlaylist.empty() ? seekInFile(timeMs) : reopenAt(timeMs);
-}
-
-// The library's own seek doesn't find its way in MP4 segments, and where one track pauses it leaves out the
-// other. A playlist that begins later is played as any other.
-int32_t LibraryDemuxer::reopenAt(int64_t timeMs) {
-    closeInput();
-    mStreams.fill(-1);
-    mPlaylistGuard = {};
-    mPlaylistFromMs = timeMs;
-    mPlaylistBeginMs = INT64_MAX;
-    mStartMs.reset();
-    if (const int32_t result = openTracks()) return result;
-    alignTracks(mStreams[AVSource::kVideo] >= 0 ? AVSource::kVideo : AVSource::kAudio, timeMs);
-    return 0;
-}
-
-int32_t LibraryDemuxer::seekInFile(int64_t timeMs) {
-    const auto first = std::ranges::find_if(mStreams, [](int index) { return index >= 0; });
-    auto leading = static_cast<int32_t>(first - mStreams.begin());
-    if (const int32_t result = seekTrack(leading, timeMs)) return result;
-    if (leading == AVSource::kVideo) {
-        const int64_t position = avio_tell(mInput->pb);
-        int32_t result = 0;
-        if (mStreams[AVSource::kAudio] >= 0 && !hasPicturesNear(timeMs)) {
-            leading = AVSource::kAudio;
-            result = seekTrack(leading, timeMs);
-        } else if (!isIndexed()) {
-            result = stepBackToKeyFrame(position);
-        }
-        if (result != 0) return result;
-    }
-    alignTracks(leading, timeMs);
-    return 0;
-}
-
-int32_t LibraryDemuxer::seekTrack(int32_t kind, int64_t timeMs) {
-    const int64_t target =
-        av_rescale_q(timeMs + mStartMs.value_or(0), kMilliseconds, streamOf(kind).time_base);
-    int result = avformat_seek_file(mInput, mStreams[kind], INT64_MIN, target, target, 0);
-    if (result < 0)  // before the first key frame
-        result = avformat_seek_file(mInput, mStreams[kind], target, target, INT64_MAX, 0);
-    return result < 0 ? mapFFErrorCode(result) : 0;
-}
-
-int32_t LibraryDemuxer::seekToByte(int64_t position) {
-    const int result = avformat_seek_file(mInput, -1, INT64_MIN, position, position, AVSEEK_FLAG_BYTE);
-    return result < 0 ? mapFFErrorCode(result) : 0;
-}
-
-// False before the first picture and after the last. Moves on in a container without an index.
-bool LibraryDemuxer::hasPicturesNear(int64_t timeMs) {
-    constexpr int64_t kNearMs = 2000;
-    AVStream& stream = streamOf(AVSource::kVideo);
-    if (isIndexed()) {
-        const int count = avformat_index_get_entries_count(&stream);
-        const auto timeOf = [&](int entry) {
-            return toMs(avformat_index_get_entry(&stream, entry)->timestamp, stream.time_base) - *mStartMs;
-        };
-        return count > 0 && timeMs >= timeOf(0) && timeMs <= timeOf(count - 1) + kNearMs / 2;
-    }
-    const PacketPtr packet = makePacket();
-    while (readNext(packet.get()) == kPacket) {
-        const int64_t distanceMs = packet->dts - timeMs;
-        const bool isPicture = packet->stream_index == AVSource::kVideo;
-        av_packet_unref(packet.get());
-        if (isPicture && std::abs(distanceMs) <= kNearMs / 2) return true;
-        if (isPicture ? distanceMs > 0 : distanceMs > kNearMs) return false;
-    }
-    return false;
-}
-
 // Only MP4 tells where its samples and key frames are.
 bool LibraryDemuxer::isIndexed() const { return strstr(mInput->iformat->name, "mp4") != nullptr; }
-
-// Where there is no index, only reading tells which pictures are key frames.
-int32_t LibraryDemuxer::stepBackToKeyFrame(int64_t position) {
-    constexpr int64_t kMaxInterleavedBytes = 512 * 1024;  // a picture comes later than the sound around it
-    const PacketPtr packet = makePacket();
-    int64_t stepBytes = std::max<int64_t>(mSource->size() / mDurationMs * 1000, kIoBufferSize);
-    for (int64_t end = position, begin = end;; stepBytes *= 2, end = begin) {
-        begin = std::max<int64_t>(end - stepBytes, 0);
-        if (const int32_t result = seekToByte(begin)) return result;
-        int64_t keyPosition = -1;
-        for (bool isPast = false; !isPast && readNext(packet.get()) == kPacket;
-             av_packet_unref(packet.get())) {
-            const bool isPicture = packet->stream_index == AVSource::kVideo;
-            isPast = packet->pos > end + (isPicture ? 0 : kMaxInterleavedBytes);
-            if (!isPast && isPicture && packet->flags & AV_PKT_FLAG_KEY) keyPosition = packet->pos;
-        }
-        if (mSourceFailure != 0) return mSourceFailure;
-        if (keyPosition >= 0 || begin == 0) return seekToByte(std::max<int64_t>(keyPosition, 0));
-    }
-}
-
-// Each track may go on at a place of its own. What lies before the leading one would set the clock back.
-void LibraryDemuxer::alignTracks(int32_t leading, int64_t timeMs) {
-    constexpr int64_t kMaxReadAheadMs = 2000;
-    for (PacketPtr packet = makePacket(); readNext(packet.get()) == kPacket; packet = makePacket()) {
-        const int64_t dts = packet->dts;
-        const bool isLeading = packet->stream_index == leading;
-        mReadAhead.push_back(std::move(packet));
-        if (isLeading) {
-            std::erase_if(mReadAhead,
-                          [&](const PacketPtr& other) { return other->dts + other->duration < dts; });
-            mBeginMs.fill(dts);
-        }
-        if (isLeading || dts > timeMs + kMaxReadAheadMs) return;
-    }
-}
 
 AVStream& LibraryDemuxer::streamOf(int32_t kind) const { return *mInput->streams[mStreams[kind]]; }
 

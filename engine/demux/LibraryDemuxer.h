@@ -32,19 +32,23 @@ public:
 private:
     class Io;
 
+    static constexpr int64_t kMaxTimeMs = int64_t{1} << 50;  // sums of a few times don't overflow
+    static int64_t toMs(int64_t time, AVRational base);
+
     int32_t openTracks();
     int32_t openInput(bool withoutParsers);
     void closeInput();
     bool claimVvcStreams();
     void chooseTracks();
     TrackFormat formatOf(AVStream& stream) const;
-    void measure();
-    int64_t lastTimeMs();
 
     int32_t readNext(AVPacket* packet);
     void stamp(AVPacket* packet, int32_t kind);
-    bool isCutShort();
 
+    // Times, in LibraryDemuxerSeek.cpp.
+    void measure();
+    int64_t lastTimeMs();
+    bool isCutShort();
     int32_t reopenAt(int64_t timeMs);
     int32_t seekInFile(int64_t timeMs);
     int32_t seekTrack(int32_t kind, int64_t timeMs);
@@ -83,8 +87,7 @@ private:
     std::optional<int64_t> mPlaylistFromMs;  // what lies before is not offered to the library
     int64_t mPlaylistBeginMs = 0;            // the time of the first packet
     std::deque<PacketPtr> mReadAhead;
-    std::array<int64_t, kMediaKinds> mBeginMs = {INT64_MIN, INT64_MIN,
-                                                 INT64_MIN};  // of each track's next packet
+    std::array<std::optional<int64_t>, kMediaKinds> mBeginMs;  // of each track's next packet
     bool mIsAtEnd = false;
 };
 
