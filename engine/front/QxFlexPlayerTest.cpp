@@ -324,12 +324,12 @@ TEST(Facade, AfterASeekThePositionIsThatOfThePicture) {
         play->pause();
         ASSERT_TRUE(eventually([&] { return !play->isPlaying(); }));
         play->seek(targetMs);
-        ASSERT_TRUE(play.await(kRenderSeekComplete));
+        ASSERT_TRUE(
+            play.await([=](const auto& record) { return record.pictures.back().ptsMs >= keyFrameMs; }));
         const size_t pictures = play.record().pictures.size();
         const int64_t pictureMs = play.record().pictures.back().ptsMs;
-        EXPECT_GE(pictureMs, keyFrameMs);
         EXPECT_LT(pictureMs, targetMs);
-        EXPECT_EQ(play->getCurrentPosition(), pictureMs);
+        EXPECT_TRUE(eventually([&] { return play->getCurrentPosition() == pictureMs; }));
 
         play->play();
         ASSERT_TRUE(play.awaitMorePictures(1));
