@@ -56,7 +56,8 @@ public:
     static void setDesktopConfig(const OrvaneDesktopConfig& config);
     static void cleanDesktopConfig();
     // Asks a node service at intervals for the best servers, through a client that it takes over. The library
-    // knows no such service of its own: name it first.
+    // knows no such service of its own: name it first. Until it is stopped, another start changes nothing,
+    // and leaves its client to the caller.
     static void setNodeOptimizeService(const char* host, const char* appId);
     static void startNodeOptimize(OrvaneNetworkClient* networkClient, bool onlyHotDomains);
     static void stopNodeOptimize();
@@ -77,8 +78,9 @@ public:
     virtual ~Orvane() = default;  // use release()
 
     virtual int32_t getPlayerId() = 0;  // direct; the number in the player's log lines
-    // While a stream plays only the retry settings are taken. Only a call from inside a notice can learn that
-    // at once, and answers false then.
+    // While a stream plays only the retry settings are taken, and the interval of retries in a stall goes
+    // back to the stream's own when it is opened anew. Only a call from inside a notice can learn that at
+    // once, and answers false then.
     virtual bool setConfig(const OrvaneConfiguration& config) = 0;
     // Takes over an observer made with new and deletes the previous one. Null ends the notices.
     virtual void setObserver(OrvaneObserver* observer) = 0;

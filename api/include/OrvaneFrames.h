@@ -105,7 +105,7 @@ public:
     int32_t fps = 0;
 };
 
-// The level of the sound, at most 0; 1 means unknown.
+// How far the sound is below full scale, in dB: 9 for a tone at -9 dB. -1 means unknown.
 class ORVANE_EXPORT OrvaneAudioVolume {
 public:
     const char* toString() const;
@@ -114,7 +114,8 @@ public:
     int32_t audioDecoderDb = 1;  // as it was decoded
 };
 
-// The loudness that the publisher announces, and the one to which the player balances it.
+// The loudness that the publisher announces, and the one that the settings aim at. The player reports both
+// and changes nothing.
 class ORVANE_EXPORT OrvaneAudioLoudnessInfo {
 public:
     const char* toString() const;

@@ -64,7 +64,7 @@ public:
     // sampleFormat: 0 to 4 are unsigned 8 bits, 16 bits, 32 bits, float and double; 5 to 9 the same, planar.
     virtual void onAudioDeviceOpen(Orvane*, int32_t /*sampleRate*/, int32_t /*channels*/,
                                    int32_t /*sampleFormat*/, int64_t /*deviceValue*/) {}
-    virtual void onAudioDeviceClose(Orvane*) {}
+    virtual void onAudioDeviceClose(Orvane*) {}  // not after a stop
     virtual void onReservedC(Orvane*) {}
 
     // A quality event as JSON text. Any thread.

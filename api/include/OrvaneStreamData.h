@@ -49,7 +49,9 @@ public:
     const char* toString() const;
 
     bool enableABR = false;
-    bool enableMainBackupSwitch = false;  // demands a backup list
+    // Also changes lines when one stalls too often. It demands a backup list. After an error the player takes
+    // the other line in any case.
+    bool enableMainBackupSwitch = false;
     OrvaneResolution defaultResolution = OrvaneResolutionOrigin;
     OrvaneFormat defaultFormat = OrvaneFormatFLV;
     OrvaneProtocol defaultProtocol = OrvaneProtocolTCP;

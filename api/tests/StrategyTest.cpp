@@ -1,4 +1,4 @@
-// What a player does for components that this edition lacks: a strategy service, a bitrate switcher, and
+// What a player does for components that this library lacks: a strategy service, a bitrate switcher, and
 // the real-time and segmented formats. The tests stand in for them.
 #include <gmock/gmock.h>
 

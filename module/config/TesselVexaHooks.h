@@ -29,7 +29,7 @@ struct TesselVexaHooks {
         return out;
     }
 
-    // The rest has no caller in this edition, where it could change nothing: further settings, and what the
+    // The rest has no caller, since it could change nothing: further settings, and what the
     // engine would be told.
     static std::string getStrategyExtraInfo() { return {}; }
     static std::string getPlayerSettingsText() { return {}; }

@@ -1,4 +1,4 @@
-// A player's control of the live transport proxy (FerrioWrapper.h). Without a proxy, as in this edition, it
+// A player's control of the live transport proxy (FerrioWrapper.h). Without a proxy, as in this library, it
 // stays off: no session is prepared, and the player opens the address that the preparation chose.
 #pragma once
 

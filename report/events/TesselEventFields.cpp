@@ -85,7 +85,7 @@ std::string joinNumbers(const std::vector<int32_t>& numbers) {
     return TesselUtils::join(texts, ",");
 }
 
-// The common keys. A constant stands for what nothing in this edition measures or decides.
+// The common keys. A constant stands for what nothing in this library measures or decides.
 
 constexpr Field kWho[] = {
     FIELD("new_orvane", 1),

@@ -16,7 +16,7 @@ struct QxGlobalKeys {
         kDirectSend = 3,
         kGlobalMute = 6,        // may change while players run
         kEnableGlobalMute = 7,  // lets players follow kGlobalMute
-        kVoicePoolSize = 9,     // sound devices that stay open for the next player; starts at 1
+        kVoicePoolSize = 9,     // for players that pool their sound devices, as live ones don't; starts at 1
         kTestDeviceAfterPause = 16,
         kUseFallbackStackSize = 19,
         kFallbackStackSize = 20,  // bytes
