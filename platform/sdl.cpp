@@ -5,6 +5,8 @@
 #include <condition_variable>
 #include <set>
 
+#include "platform/library_call.h"
+
 namespace platform {
 
 namespace {
@@ -58,13 +60,17 @@ void stopSdlAudio() {
 }
 
 bool startSdlVideo() {
-    static bool started = false;
+    // A hint of our own: the host's SDL_Quit() undoes our start and forgets all hints.
+    constexpr char kStarted[] = "ORVANE_VIDEO_STARTED";
     const auto lock = lockSdl();
-    if (started) return true;
+    const auto videoLock = lockSdlVideo();
+    const LibraryCall call;
+    if (!call) return false;
+    if (SDL_GetHint(kStarted)) return true;
     // Without a display SDL would otherwise "succeed" with a driver that shows nothing.
     SDL_SetHintWithPriority(SDL_HINT_VIDEODRIVER, "x11", SDL_HINT_OVERRIDE);
     SDL_SetHint(SDL_HINT_VIDEO_ALLOW_SCREENSAVER, "1");  // that is the host's to decide
-    return started = start(SDL_INIT_VIDEO);
+    return start(SDL_INIT_VIDEO) && SDL_SetHint(kStarted, "1");
 }
 
 SoundClosing::SoundClosing() {

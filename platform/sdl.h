@@ -16,7 +16,7 @@ std::unique_lock<std::mutex> lockSdlVideo();
 void attachThreadToSdl();
 
 // Both leave the host its signals. On false SDL_GetError() says why, and a later call tries again.
-bool startSdlVideo();  // once, for the life of the process; on X11 only
+bool startSdlVideo();  // for the life of the process, on X11 only; takes both locks
 bool startSdlAudio();
 void stopSdlAudio();  // once for each successful start
 

@@ -21,17 +21,17 @@ constexpr uint32_t kOpaqueBlack = 0xFF000000;
 
 class Canvas final : public X11Canvas {
 public:
-    Canvas(Display* display, Window window) : mDisplay(display), mWindow(window) {}
+    explicit Canvas(const X11Window& window)
+        : mHostWindow(window), mDisplay(window.display()), mWindow(window.id()) {}
     ~Canvas() override {
         const LibraryCall call;
         if (!call) return;
-        const IgnoreX11Errors ignore;
         if (mContext) XFreeGC(mDisplay, mContext);
         freeImage();
     }
 
-    bool open(X11Window::Size size) {
-        const IgnoreX11Errors ignore;
+    bool open() {
+        const X11Window::Size size = mHostWindow.size();
         XWindowAttributes window;
         if (!XGetWindowAttributes(mDisplay, mWindow, &window)) return false;
         if (!shareImage(window, size)) {
@@ -68,7 +68,6 @@ public:
     void present() override {
         const LibraryCall call;
         if (!call) return;
-        const IgnoreX11Errors ignore;
         if (mSegment.shmaddr) {
             XShmPutImage(mDisplay, mWindow, mContext, mImage, 0, 0, 0, 0, mImage->width, mImage->height,
                          False);
@@ -94,10 +93,10 @@ private:
         mImage->data = mSegment.shmaddr = static_cast<char*>(memory);
         mSegment.readOnly = True;
 
-        const IgnoreX11Errors errors;
+        const int errorsBefore = mHostWindow.errorCount();
         XShmAttach(mDisplay, &mSegment);
         XSync(mDisplay, False);
-        return !errors.occurred();
+        return mHostWindow.errorCount() == errorsBefore;
     }
 
     void freeImage() {
@@ -111,6 +110,7 @@ private:
         mSegment = {};
     }
 
+    const X11Window& mHostWindow;
     Display* const mDisplay;
     const Window mWindow;
     GC mContext = nullptr;
@@ -123,8 +123,8 @@ private:
 std::unique_ptr<X11Canvas> X11Canvas::create(const X11Window& window) {
     const LibraryCall call;
     if (!call || !window.exists()) return nullptr;
-    auto canvas = std::make_unique<Canvas>(window.display(), window.id());
-    return canvas->open(window.size()) ? std::move(canvas) : nullptr;
+    auto canvas = std::make_unique<Canvas>(window);
+    return canvas->open() ? std::move(canvas) : nullptr;
 }
 
 }  // namespace platform

@@ -9,7 +9,8 @@
 namespace platform {
 
 // Has the size that the window had when it was made, and is black at first. The memory is shared with the
-// server where that is possible. It uses the window's connection, so no other canvas ever waits for it.
+// server where that is possible. It uses the window's connection, so no other canvas ever waits for it, and
+// the window outlives it.
 class X11Canvas {
 public:
     enum class Format { kUnknown, kXrgb8888, kXbgr8888, kRgb565 };  // of a pixel as a number

@@ -1,73 +1,93 @@
 #include "platform/x11_window.h"
 
-#include <X11/Xlib.h>
 #include <unistd.h>
 
 #include <atomic>
 #include <cstdint>
-#include <mutex>
 
 #include "platform/library_call.h"
+
+#include <X11/Xlibint.h>  // last, for it defines min and max
 
 namespace platform {
 
 namespace {
 
-thread_local int ignoringScopes = 0;
-thread_local unsigned errorCount = 0;
+constexpr int kLastErrorCode = 255;
+
+thread_local int errorCount = 0;
+thread_local bool ignoresErrors = false;
 std::atomic<XErrorHandler> hostHandler{nullptr};
 
-int onError(Display* display, XErrorEvent* error) {
+// Stands before the process's handler, which is the host's. Answers that the error has been dealt with.
+Bool takeError(Display*, XErrorEvent*, xError*) {
     ++errorCount;
-    const XErrorHandler host = hostHandler;
-    return ignoringScopes > 0 || !host ? 0 : host(display, error);
+    return False;
+}
+
+int onError(Display* display, XErrorEvent* error) {
+    // A handler that was installed meanwhile may hand on to this one.
+    thread_local bool isHandingOn = false;
+    if (ignoresErrors || isHandingOn) return 0;
+    isHandingOn = true;
+    const int result = hostHandler.load()(display, error);
+    isHandingOn = false;
+    return result;
 }
 
 }  // namespace
 
-IgnoreX11Errors::IgnoreX11Errors() : mErrorsBefore(errorCount) {
-    static std::once_flag installed;
-    std::call_once(installed, [] { hostHandler = XSetErrorHandler(onError); });
-    ++ignoringScopes;
+IgnoreX11Errors::IgnoreX11Errors() {
+    ignoresErrors = true;
+    const XErrorHandler present = XSetErrorHandler(onError);
+    if (present != onError) hostHandler = present;
 }
 
-IgnoreX11Errors::~IgnoreX11Errors() { --ignoringScopes; }
-
-bool IgnoreX11Errors::occurred() const { return errorCount != mErrorsBefore; }
+IgnoreX11Errors::~IgnoreX11Errors() {
+    const XErrorHandler present = XSetErrorHandler(hostHandler);
+    if (present != onError) XSetErrorHandler(present);  // the host has installed another one meanwhile
+    ignoresErrors = false;
+}
 
 X11Window::X11Window(void* handle) : mId(reinterpret_cast<uintptr_t>(handle)) {
     const LibraryCall call;
-    if (!handle || !call) return;
-    const IgnoreX11Errors ignore;
+    if (!call) return;
     mDisplay = XOpenDisplay(nullptr);
     if (!mDisplay) return;
-    XSelectInput(mDisplay, mId, ExposureMask | StructureNotifyMask);
-    XWindowAttributes attributes;
-    mExists = XGetWindowAttributes(mDisplay, mId, &attributes) != 0;
-    if (mExists) mSize = {attributes.width, attributes.height};
+    for (int code = 1; code <= kLastErrorCode; ++code) XESetWireToError(mDisplay, code, takeError);
+    find();
 }
 
 X11Window::~X11Window() {
     const LibraryCall call;
-    if (!mDisplay || !call) return;
-    const IgnoreX11Errors ignore;
-    XCloseDisplay(mDisplay);
+    if (mDisplay && call) XCloseDisplay(mDisplay);
+}
+
+int X11Window::errorCount() const { return platform::errorCount; }
+
+bool X11Window::find() {
+    XSelectInput(mDisplay, mId, ExposureMask | StructureNotifyMask);
+    XWindowAttributes attributes;
+    if (!XGetWindowAttributes(mDisplay, mId, &attributes)) return false;
+    mState = kExists;
+    mSize = {attributes.width, attributes.height};
+    return true;
 }
 
 bool X11Window::update() {
     const LibraryCall call;
-    if (!call) return false;
-    const IgnoreX11Errors ignore;
+    if (!mDisplay || !call) return false;
+    if (mState == kAwaited) return find();
     const Size before = mSize;
     bool exposed = false;
-    while (mExists && XPending(mDisplay) > 0) {
+    while (exists() && XPending(mDisplay) > 0) {
         XEvent event;
         XNextEvent(mDisplay, &event);
         if (event.type == Expose) exposed = true;
         if (event.type == ConfigureNotify) mSize = {event.xconfigure.width, event.xconfigure.height};
-        if (event.type == DestroyNotify) mExists = false;
+        if (event.type == DestroyNotify) mState = kDestroyed;
     }
-    return mExists && (exposed || mSize != before);
+    return exists() && (exposed || mSize != before);
 }
 
 bool hasGraphicsCard() {

@@ -5,22 +5,19 @@ struct _XDisplay;
 
 namespace platform {
 
-// While one lives, X errors on this thread are ignored; Xlib would end the process. The errors of the host's
-// threads still reach the host's handler.
+// For calls that use a connection of somebody else's, one thread at a time. While it lives, X errors on this
+// thread are ignored; Xlib would end the process. Those of the host's threads still reach the host's handler,
+// which is the process's again afterwards.
 class IgnoreX11Errors {
 public:
     IgnoreX11Errors();
     ~IgnoreX11Errors();
     IgnoreX11Errors(const IgnoreX11Errors&) = delete;
     IgnoreX11Errors& operator=(const IgnoreX11Errors&) = delete;
-
-    bool occurred() const;  // since it was made
-
-private:
-    const unsigned mErrorsBefore;
 };
 
-// Has a connection of its own, so it takes none of the host's events. Belongs to one thread.
+// Has a connection of its own, so it takes none of the host's events, and its errors reach nobody. Belongs to
+// one thread.
 class X11Window {
 public:
     struct Size {
@@ -33,18 +30,26 @@ public:
     X11Window(const X11Window&) = delete;
     X11Window& operator=(const X11Window&) = delete;
 
-    // Takes in what has happened, without waiting for the server. True when the window has lost its content.
+    // Takes in what has happened, without waiting for the server once the window exists. True when it has
+    // lost its content, or has none yet.
     bool update();
 
-    bool exists() const { return mExists; }  // false without a display, too
+    bool hasDisplay() const { return mDisplay; }
+    // An id may be known before the host's connection has sent the request that makes the window.
+    bool exists() const { return mState == kExists; }
     Size size() const { return mSize; }
+    int errorCount() const;  // of its connection, and of the thread's others
     _XDisplay* display() const { return mDisplay; }
     unsigned long id() const { return mId; }
 
 private:
+    enum State { kAwaited, kExists, kDestroyed };
+
+    bool find();
+
     const unsigned long mId;
     _XDisplay* mDisplay = nullptr;
-    bool mExists = false;
+    State mState = kAwaited;
     Size mSize;
 };
 

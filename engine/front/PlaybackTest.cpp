@@ -182,7 +182,6 @@ TEST(Playback, ALiveStreamIsSeenInTheWindowAndHeard) {
     window.resize(320, 240);
     EXPECT_TRUE(window.waitForPicture());
     window.destroy();
-    EXPECT_FALSE(QxWindowFactory::fromWin32Window(window.handle(), 640, 360).isValid());
     const int64_t positionMs = play->getCurrentPosition();
     EXPECT_TRUE(eventually([&] { return play->getCurrentPosition() > positionMs + 300; }));
     play.window().bindPlayer(play.player());

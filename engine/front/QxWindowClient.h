@@ -44,7 +44,7 @@ private:
 
 class ORVANE_EXPORT QxWindowFactory {
 public:
-    // The handle is the id of an X11 window. Empty when there is no such window.
+    // The handle is the id of an X11 window, which may come into being later. Empty when it is null.
     static QxWindowClient fromWin32Window(void* handle, int32_t width, int32_t height);
     static QxWindowClient fromVideoFrameCallback(void* userData, VideoFrameCallback callback);
     // When it returns, the frame callback is not running and will not be called again.

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "platform/x11_window.h"
 #include "runtime/engine/AVLogger.h"
 
 using com::zq::plinthkit::RefPtr;
@@ -109,7 +108,7 @@ RefPtr<AVMultiWindow> AVMultiWindow::clone() const {
 namespace com::zq::qxm::player {
 
 AVWindow::Ref ShellWindow::fromHandle(void* handle, int32_t width, int32_t height) {
-    if (!platform::X11Window(handle).exists()) return nullptr;
+    if (!handle) return nullptr;
     return Ref::adopt(new ShellWindow(kNative, handle, width, height));
 }
 

@@ -93,7 +93,8 @@ using nimbrel::qxplayer::AVWindow;
 
 class ShellWindow final : public AVWindow {
 public:
-    // Null when the handle, an X11 window id, names no window, or when there is no callback.
+    // Null without a handle (an X11 window id) or callback. The window need not exist yet: the host's
+    // connection may still hold back the request that makes it.
     static Ref fromHandle(void* handle, int32_t width, int32_t height);
     static Ref fromCallback(void* userData, nimbrel::qxplayer::VideoFrameCallback callback);
 

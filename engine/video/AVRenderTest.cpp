@@ -1,5 +1,6 @@
 #include "engine/video/AVRender.h"
 
+#include <SDL.h>
 #include <gtest/gtest.h>
 
 #include <chrono>
@@ -11,6 +12,8 @@
 extern "C" {
 #include <libavutil/pixdesc.h>
 }
+
+#include <X11/Xlib.h>  // last, for it defines None and Bool
 
 namespace com::zq::qxm::player {
 namespace {
@@ -154,7 +157,57 @@ TEST_P(WindowRender, SurvivesWhatTheHostDoesToItsWindow) {
     window.destroy();
     render->present();
     draw(*render, *picture);
-    EXPECT_FALSE(ShellWindow::fromHandle(window.handle(), 0, 0));
+}
+
+TEST_P(WindowRender, DrawsOnceTheHostsConnectionHasSentTheWindow) {
+    TestWindow window(320, 180, TestWindow::kHeldBack);
+    const auto render = openRender(window);
+    draw(*render, *orangePicture());
+    window.send();
+    EXPECT_TRUE(window.waitFor([&](const test::Screenshot& shot) {
+        draw(*render, *orangePicture());
+        return shot.at(160, 90).isNear(kOrange, 5);
+    }));
+}
+
+TEST_P(WindowRender, LeavesTheHostItsErrorHandler) {
+    static int errors;
+    errors = 0;
+    const XErrorHandler count = [](Display*, XErrorEvent*) { return ++errors; };
+    const XErrorHandler before = XSetErrorHandler(count);
+    const auto drawPastTheEndOfTheWindow = [] {
+        TestWindow window(320, 180);
+        const auto render = openRender(window);
+        draw(*render, *orangePicture());
+        render->prepare(*orangePicture());
+        window.destroy();
+        render->present();
+    };
+    drawPastTheEndOfTheWindow();
+    // Between two plays the host's toolkit comes and goes. SDL has a handler of its own for that long.
+    if (GetParam() == std::string("opengl")) {
+        ASSERT_EQ(SDL_Init(SDL_INIT_VIDEO), 0) << SDL_GetError();
+        SDL_Quit();
+    }
+    XSetErrorHandler(count);
+    drawPastTheEndOfTheWindow();
+    EXPECT_EQ(errors, 0);
+
+    Display* host = XOpenDisplay(nullptr);
+    XMapWindow(host, None);
+    XCloseDisplay(host);
+    EXPECT_EQ(errors, 1);
+    XSetErrorHandler(before);
+}
+
+TEST_P(WindowRender, FailsWithoutADisplay) {
+    TestWindow window(320, 180);
+    const std::string display = std::getenv("DISPLAY");
+    setenv("DISPLAY", ":nowhere", 1);
+    const auto render =
+        createRender(RenderType::kAccelerated, ShellWindow::fromHandle(window.handle(), 0, 0));
+    EXPECT_FALSE(render->open());
+    setenv("DISPLAY", display.c_str(), 1);
 }
 
 struct Host {

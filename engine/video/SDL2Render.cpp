@@ -16,7 +16,8 @@ namespace {
 
 constexpr char kLogFile[] = "sdl2_render";
 
-// Surrounds every call of SDL. False while the process ends.
+// Surrounds every call of SDL but its start, in which it puts an error handler of its own before the present
+// one. False while the process ends.
 struct SdlCall {
     const std::unique_lock<std::mutex> lock = platform::lockSdlVideo();
     const platform::LibraryCall call;
@@ -49,15 +50,18 @@ std::optional<SDL_YUV_CONVERSION_MODE> conversionOf(const AVFrame& picture) {
 }  // namespace
 
 void SDL2Render::warmUp() {
-    if (!usesGraphicsCard()) return;
-    const auto startUp = platform::lockSdl();
-    if (const SdlCall call; call) platform::startSdlVideo();
+    if (usesGraphicsCard()) platform::startSdlVideo();
 }
 
 bool SDL2Render::open() {
+    if (!mHostWindow.hasDisplay()) {
+        AV_LOGE(this, "unable to open the display");
+        return false;
+    }
     if (!mHostWindow.exists() || attach()) return true;
     AV_LOGE(this, "unable to draw into the window");
-    return !platform::X11Window(mHandle).exists();
+    mHostWindow.update();
+    return !mHostWindow.exists();
 }
 
 bool SDL2Render::attach() {
@@ -70,9 +74,10 @@ bool SDL2Render::attach() {
 
 bool SDL2Render::attachRenderer() {
     const auto startUp = platform::lockSdl();
+    const bool isStarted = platform::startSdlVideo();
     const SdlCall call;
     if (!call) return false;
-    if (platform::startSdlVideo()) {
+    if (isStarted) {
         SDL_SetHint(SDL_HINT_VIDEO_FOREIGN_WINDOW_OPENGL, "1");
         mWindow = SDL_CreateWindowFrom(mHandle);
     }

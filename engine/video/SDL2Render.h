@@ -23,7 +23,9 @@ public:
     // Does now what would make the process's first open() slow. Any thread.
     static void warmUp();
 
-    bool open() override;  // a window that is gone is no failure: nothing is drawn
+    // Fails without a display. A window that is gone, or isn't there yet, is no failure: it is drawn into
+    // while it exists.
+    bool open() override;
     void prepare(const AVFrame& picture) override;
     void present() override;
     bool needsRedraw() override { return mHostWindow.update(); }

@@ -95,13 +95,15 @@ bool Screenshot::save(const std::string& ppmPath) const {
     return file.flush().good();
 }
 
-TestWindow::TestWindow(int width, int height) : mWidth(width), mHeight(height) {
+TestWindow::TestWindow(int width, int height, Request request) : mWidth(width), mHeight(height) {
     const XPoint place = placeFor(width, height);
     mId = XCreateSimpleWindow(display(), DefaultRootWindow(display()), place.x, place.y, width, height, 0, 0,
                               kBackground.red << 16 | kBackground.green << 8 | kBackground.blue);
     XMapWindow(display(), mId);
-    XSync(display(), False);
+    if (request == kSent) send();
 }
+
+void TestWindow::send() { XSync(display(), False); }
 
 void TestWindow::resize(int width, int height) {
     mWidth = width;

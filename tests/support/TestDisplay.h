@@ -34,13 +34,16 @@ class TestWindow {
 public:
     static constexpr Color kBackground{64, 0, 64};
 
-    TestWindow(int width, int height);  // mapped on return; throws when there is no Xvfb
+    enum Request { kSent, kHeldBack };  // as a toolkit does until its next turn
+
+    TestWindow(int width, int height, Request request = kSent);  // throws when there is no Xvfb
     ~TestWindow() { destroy(); }
     TestWindow(const TestWindow&) = delete;
     TestWindow& operator=(const TestWindow&) = delete;
 
     void* handle() const { return reinterpret_cast<void*>(mId); }  // stays the same after destroy()
 
+    void send();  // what was held back; the window is mapped on return
     void resize(int width, int height);
     void erase();  // as when another window has covered it
     void destroy();
