@@ -1,20 +1,20 @@
 // The C library's heap.
 #pragma once
 
-#include <malloc.h>
-
-#include <mutex>
+#include <cstddef>
+#include <cstdlib>
 
 namespace platform {
 
-// The heap keeps what is freed for the thread that allocated it. Each play has new threads, so without this
-// the process would come to hold the pictures of many plays.
+// Gives back what the calling thread has freed. The C library keeps a heap for each thread that runs, and
+// returns only its free end, once that is large: twice the largest block that the process has freed so far.
+// Blocks that are never written to make it large. malloc_trim() would take longer, and lock the heaps of the
+// host's threads too.
 inline void returnFreedMemory() {
-    // In a host with another allocator the first call starts glibc's, and two at once abort the process
-    // later.
-    static std::mutex mutex;
-    std::lock_guard lock(mutex);
-    malloc_trim(0);
+    constexpr size_t kBlock = 120 << 10;  // a larger one may get a mapping of its own
+    void* volatile blocks[64];            // volatile, or the compiler leaves them out
+    for (void* volatile& block : blocks) block = std::malloc(kBlock);
+    for (void* volatile& block : blocks) std::free(block);
 }
 
 }  // namespace platform

@@ -3,6 +3,7 @@
 #include "engine/player/AVFactory.h"
 #include "engine/player/AVSetting.h"
 #include "engine/player/PipelineLoader.h"
+#include "platform/heap.h"
 #include "runtime/engine/AVCtlPack.h"
 #include "runtime/engine/CodecId.h"
 
@@ -77,6 +78,7 @@ int AVDecoder::process() {
         post(MessageKind::kError, error, failure::kStop);
     }
     mCodecer.reset();
+    platform::returnFreedMemory();  // the library's decoders have megabytes of tables
     return 0;
 }
 

@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "engine/decode/CodecBackend.h"
+#include "engine/decode/MappedPictures.h"
 #include "engine/demux/MediaLibrary.h"
 #include "engine/demux/TrackFormat.h"
 #include "runtime/engine/AVNumbers.h"
@@ -44,9 +45,10 @@ private:
     const AVCodec& mCodec;
     const ParametersPtr mParameters{avcodec_parameters_alloc()};
     const FramePtr mFrame = makeFrame();
-    // The library recycles frames itself: ours are wanted only where the engine's pool is to hold them.
-    const bool mEnableGetBuffer2 = getGlobalIntValue(QxGlobalConfig::kEnableMemoryPool, 0) != 0;
-    ffmpeg::FFGetBufferContext mGetBuffer;  // outlives mContext, which points to it
+    // Which of the two serves; they outlive mContext, which points to it.
+    const bool mUsesEnginePool = getGlobalIntValue(QxGlobalConfig::kEnableMemoryPool, 0) != 0;
+    ffmpeg::FFGetBufferContext mEnginePool;
+    MappedPictures mPictures;
     ContextPtr mContext;
     int mThreads = 0;
 };
@@ -76,7 +78,8 @@ bool LibraryBackend::open(int threads) {
     context->max_pixels = kMaxPixels;
     context->thread_count = threads;
     attachCodecLog(context.get());
-    mGetBuffer.install(context.get(), &mCodec, mEnableGetBuffer2);
+    mEnginePool.install(context.get(), &mCodec, mUsesEnginePool);
+    if (!mUsesEnginePool) mPictures.install(*context, mCodec);
     if (avcodec_open2(context.get(), &mCodec, nullptr) < 0) return false;
     mContext = std::move(context);
     mThreads = threads;

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "runtime/engine/MappedBuffer.h"
+
 extern "C" {
 #include <libavutil/imgutils.h>
 #include <libswscale/swscale.h>
@@ -15,6 +17,7 @@ namespace {
 constexpr int kLargestStandardHeight = 576;
 constexpr int kVectorPixels = 16;  // the converter writes whole vectors, to aligned addresses
 constexpr int kVectorAlignment = 16;
+constexpr int kRowAlignment = 64;
 constexpr int kUnchanged = 1 << 16;  // contrast and saturation, in fixed point
 
 // The "J" formats are the plain ones in full range; the converter complains about them.
@@ -85,7 +88,14 @@ const AVFrame* PictureConverter::convert(const AVFrame& picture, const Target& t
         mPixels->format = target.format;
         mPixels->width = target.width;
         mPixels->height = target.height;
-        if (av_frame_get_buffer(mPixels.get(), 0) < 0) mPixels.reset();
+        const int size = av_image_get_buffer_size(target.format, target.width, target.height, kRowAlignment);
+        mPixels->buf[0] = size > 0 ? allocateMappedBuffer(nullptr, size + kRowAlignment) : nullptr;
+        if (mPixels->buf[0]) {
+            av_image_fill_arrays(mPixels->data, mPixels->linesize, mPixels->buf[0]->data, target.format,
+                                 target.width, target.height, kRowAlignment);
+        } else {
+            mPixels.reset();
+        }
     }
     return mPixels && scale(picture, target, mPixels->data[0], mPixels->linesize[0]) ? mPixels.get()
                                                                                      : nullptr;

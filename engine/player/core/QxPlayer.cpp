@@ -6,7 +6,6 @@
 #include "engine/player/TextValues.h"
 #include "engine/player/core/ModuleFactory.h"
 #include "engine/player/core/OperationPayloads.h"
-#include "platform/heap.h"
 #include "runtime/engine/AVCtlPack.h"
 
 namespace com::zq::qxm::player {
@@ -83,7 +82,6 @@ QxPlayer::~QxPlayer() {
     // A node that a query has pinned may keep the panel a moment longer.
     mPanel->setPtrValue(key::kLibraryCallbacks, nullptr);
     mPanel->attach(key::kPipelineLoader, nullptr);
-    platform::returnFreedMemory();
 }
 
 void QxPlayer::release_l(bool async) {
