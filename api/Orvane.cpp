@@ -20,6 +20,7 @@
 #include "module/stream/TesselSecrets.h"
 #include "platform/library_call.h"
 #include "platform/private_file.h"
+#include "platform/thread.h"
 #include "report/Tallyx.h"
 #include "runtime/kit/LogSink.h"
 
@@ -122,6 +123,11 @@ void ferrioCallBack(void* context, const char* text, int32_t level, FerrioWrappe
     }
 }
 
+void deletePlayer(Orvane* player) {
+    TESSEL_LOGI(player->getPlayerId(), "release Orvane: %p", static_cast<void*>(player));
+    delete player;
+}
+
 }  // namespace
 
 Orvane* Orvane::create() {
@@ -132,10 +138,15 @@ Orvane* Orvane::create() {
 
 void Orvane::release(Orvane*& player) {
     if (!player) return;
-    TesselHandler::getCppMain()->post([player = std::exchange(player, nullptr)] {
-        TESSEL_LOGI(player->getPlayerId(), "release Orvane: %p", static_cast<void*>(player));
-        delete player;
-    });
+    Orvane* const released = std::exchange(player, nullptr);
+    // Each on a thread of its own: a request or the host may hold one up for seconds.
+    const auto runThread = [](void* player) -> void* {
+        platform::setCurrentThreadName("Vq.Release");
+        deletePlayer(static_cast<Orvane*>(player));
+        return nullptr;
+    };
+    if (platform::startDetachedThread(0, runThread, released) == 0) return;
+    TesselHandler::getCppMain()->post([released] { deletePlayer(released); });
 }
 
 const char* Orvane::getVersion() { return common::TesselBuildInfo::version(); }

@@ -59,6 +59,7 @@ void OrvaneImpl::init() {
     mPlayer.createComponents(&mNotices, &mNotices, &mRecovery);
     logComponents();
     mInitDone = true;
+    mInitDone.notify_all();
 }
 
 // Each component's own lines carry only its id; these two tell to which player it belongs.
@@ -90,9 +91,8 @@ void OrvaneImpl::afterInit() {
     TesselFerrio::open(&TesselMediaPlayer::registerFerrio);
 }
 
-void OrvaneImpl::waitForInit() {
-    if (!mInitDone) mPlayer.thread.send([] {});
-}
+// Not for what has been posted since: that may call the host.
+void OrvaneImpl::waitForInit() { mInitDone.wait(false); }
 
 OrvaneImpl::~OrvaneImpl() {
     TESSEL_LOGI(mPlayer.id, "API > ~OrvaneImpl()");
@@ -222,16 +222,12 @@ void OrvaneImpl::setStreamDataInfo(const char* streamData, bool async) {
         return;
     }
     LOG_CALL(", resolution: %s", resolutionToString(mPlayer.facts.resolution));
-    const auto store = [this, text = copyOf(streamData)] {
+    post([this, text = copyOf(streamData)] {
         TESSEL_LOGI(mPlayer.id, "1/7 > setStreamDataInfo, player: %p, resolution: %s",
                     mPlayer.mediaPlayerId(), resolutionToString(mPlayer.facts.resolution));
         mPreparation.doSetStreamDataInfo(text);
-    };
-    if (async || mPlayer.thread.isCurrent()) {
-        post(store);
-    } else {
-        mPlayer.thread.send(store);
-    }
+    });
+    if (!async) mPlayer.thread.send([] {});
 }
 
 void OrvaneImpl::setStartPlayResolution(const OrvaneResolution& resolution) {
@@ -298,9 +294,9 @@ void OrvaneImpl::destroy() {
 }
 
 bool OrvaneImpl::setPullControlMessageInfo(const char* message) {
-    bool answer = PullControl::kIgnored;
-    mPlayer.thread.send([&] { answer = mPullControl.handle(orEmpty(message)); });
-    return answer;
+    const auto answer = std::make_shared<std::atomic<bool>>(PullControl::kIgnored);
+    mPlayer.thread.send([=, this, message = copyOf(message)] { *answer = mPullControl.handle(message); });
+    return *answer;
 }
 
 OrvaneSupportResolutionSwitchError OrvaneImpl::isSupportResolutionSwitch(

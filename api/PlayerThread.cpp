@@ -3,6 +3,7 @@
 #include <string>
 #include <utility>
 
+#include "api/AwaitedCall.h"
 #include "core/base/TesselCppLooperPools.h"
 #include "core/base/TesselLogLine.h"
 #include "module/config/TesselConfig.h"
@@ -67,7 +68,14 @@ void PlayerThread::run(Work call) {
     post(std::move(call));
 }
 
-void PlayerThread::send(Work call) { mApiHandle->send(std::move(call)); }
+void PlayerThread::send(Work call) {
+    if (isCurrent()) return call();
+    const auto awaited = std::make_shared<AwaitedCall>(mLooper, std::move(call));
+    // The wait also ends when the player drops the call.
+    const auto end = [awaited](AwaitedCall*) { awaited->end(); };
+    mApiHandle->post([queued = std::shared_ptr<AwaitedCall>(awaited.get(), end)] { queued->run(); });
+    awaited->wait();
+}
 
 void PlayerThread::define(Task task, Work work) { mTasks[static_cast<size_t>(task)] = std::move(work); }
 

@@ -48,8 +48,11 @@ public:
     // The host's calls, from any thread. On the player's own thread they come from inside a notice, in the
     // middle of the player's work: what could upset that work is posted even there.
     void post(Work call);
-    void run(Work call);   // in place where runsInPlace(), else posted
-    void send(Work call);  // waits for it; in place on the player's thread
+    void run(Work call);  // in place where runsInPlace(), else posted
+    // Waits for it; in place on the player's thread. The host may hold that thread up in a notice, so the
+    // wait ends after two seconds, and the call runs later. It may thus outlive what the caller has on its
+    // stack.
+    void send(Work call);
     // On the player's thread, unless the call would overtake one that was posted from there.
     bool runsInPlace() const { return isCurrent() && mCallsPostedFromNotices == 0 && !mClosed; }
 

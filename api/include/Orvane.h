@@ -85,8 +85,8 @@ public:
     // Takes over an observer made with new and deletes the previous one. Null ends the notices.
     virtual void setObserver(OrvaneObserver* observer) = 0;
     virtual void setRenderFillMode(const OrvaneFillMode& mode) = 0;  // no effect: the picture is fitted
-    // Direct. The id of an X11 window to draw into, or null for none. The previous window may be destroyed
-    // as soon as this returns.
+    // Direct. The id of an X11 window to draw into, or null for none. The request that makes the window may
+    // still be on its way to the server. The previous window may be destroyed as soon as this returns.
     virtual void setSurface(void* window) = 0;
 
     // The stream for the next play(): an FLV address, or addresses for several resolutions and two lines. See
@@ -104,8 +104,9 @@ public:
     virtual void destroy() = 0;  // stops for good; release() is still needed
 
     // Hands over a "pull_restart" message from the host's signalling: new stream data, or lines or
-    // resolutions that are withdrawn. Waits until the player's thread has checked it. Answers false when it
-    // acted, and also for a message that is malformed or doesn't concern what is playing.
+    // resolutions that are withdrawn. Waits until the player's thread has checked it, but at most two
+    // seconds: a notice may hold that thread up, and the message is then followed later. Answers false when
+    // it acted or will act, and also for a message that is malformed or doesn't concern what is playing.
     virtual bool setPullControlMessageInfo(const char* message) = 0;
 
     // Checks directly and answers 0 or the error of isSupportResolutionSwitch() (-7 for ...VvrixNotSupport).
@@ -205,7 +206,7 @@ public:
     // a JSON object or null, concern the transport proxy.
     virtual void prepare(const char* streamData, const OrvaneResolution& resolution,
                          const char* settings) = 0;
-    // Only stores the description. Without async it waits until that is done.
+    // Only stores the description. Without async it waits until that is done, but at most two seconds.
     virtual void setStreamDataInfo(const char* streamData, bool async) = 0;
     // These hold from the next opening of the stream on.
     virtual void setStartPlayResolution(const OrvaneResolution& resolution) = 0;

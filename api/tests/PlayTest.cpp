@@ -1,5 +1,8 @@
 // What the host's calls do to a stream that plays.
 #include <gmock/gmock.h>
+#include <malloc.h>
+
+#include <latch>
 
 #include "api/OrvaneImpl.h"
 #include "api/tests/TestHost.h"
@@ -8,6 +11,11 @@
 #include "module/config/TestSettingBundle.h"
 #include "runtime/engine/numbers/Notice.h"
 #include "tests/support/TestDisplay.h"
+
+static std::atomic<int> heapTrims = 0;
+
+// Stands in for the C library's, which keeps all threads of the host from its heap while it works.
+int malloc_trim(size_t) noexcept { return ++heapTrims; }
 
 namespace tesselplayer::orvane {
 namespace {
@@ -45,6 +53,7 @@ TEST_F(Play, PausesStopsAndStartsAgain) {
 
     Orvane::release(player);
     EXPECT_TRUE(await({"Stopped", "event play_stop", "deleted"}));
+    EXPECT_EQ(heapTrims, 0);
 }
 
 TEST_F(Play, TellsOfATrackWhenItBegins) {
@@ -77,12 +86,13 @@ TEST_F(Play, AsksTheOtherLineWhenAServerAnswersAndBringsNothingToPlay) {
 
 TEST_F(Play, DrawsIntoTheHostsWindow) {
     release();
-    const test::TestWindow window(320, 180);
+    test::TestWindow window(320, 180, test::TestWindow::kHeldBack);
     player = Orvane::create();
     player->setObserver(newObserver(journal));
     player->setSurface(window.handle());
     playSample();
     EXPECT_TRUE(await({"video true"}));
+    window.send();
     EXPECT_TRUE(window.waitForPicture());
     release();
 }
@@ -323,10 +333,54 @@ TEST_F(Play, ObeysCallsFromInsideNoticesInTheirOrder) {
     EXPECT_THAT(requestedPaths(), ElementsAre("", "/main/hd"));
 }
 
+TEST_F(Play, CarriesOutWhatNoticesOfPlayersInARingAskOfEachOther) {
+    constexpr int kPlayers = 3;
+    // Well-formed, but it can't be followed: only a check of the message answers that.
+    constexpr char kOrder[] = R"({"command": "pull_restart", "params": {"mode": "cdn_switch"}})";
+    Orvane* players[kPlayers];
+    std::latch allAreInANotice(kPlayers);
+    std::atomic<int> answers = 0;
+    const auto ring = std::make_shared<Journal>();
+    ring->on("Initialized", [&](Orvane* p) {
+        allAreInANotice.arrive_and_wait();
+        Orvane* next = players[(std::ranges::find(players, p) - players + 1) % kPlayers];
+        answers += next->setPullControlMessageInfo(kOrder);
+        next->setStreamDataInfo(describe({"hd"}).c_str(), false);
+    });
+    for (Orvane*& p : players) {
+        p = Orvane::create();
+        p->setObserver(newObserver(ring));
+        p->setStreamDataInfo(describe({"hd"}).c_str(), false);
+    }
+    for (Orvane* p : players) p->play();
+    EXPECT_TRUE(ring->await({"video true", "video true", "video true"}));
+    EXPECT_EQ(answers, kPlayers);
+    for (Orvane*& p : players) Orvane::release(p);
+    EXPECT_TRUE(ring->await({"deleted", "deleted", "deleted"}));
+}
+
+TEST_F(Play, IsReleasedWhileAnotherPlayerIsHeldUp) {
+    const auto heldUp = std::make_shared<Journal>();
+    std::latch isHeldUp(1), goOn(1);
+    heldUp->on("Idle", [&](Orvane*) {
+        isHeldUp.count_down();
+        goOn.wait();
+    });
+    Orvane* other = Orvane::create();
+    other->setObserver(newObserver(heldUp));
+    isHeldUp.wait();
+    Orvane::release(other);
+    Orvane::release(player);
+    EXPECT_TRUE(await({"deleted"}));
+    goOn.count_down();
+    EXPECT_TRUE(heldUp->await({"deleted"}));
+}
+
 TEST_F(Play, AnswersAThreadThatANoticeWaitsFor) {
     journal->on("Playing", [this](Orvane* p) {
         std::thread([&] {
             p->setSurface(nullptr);
+            EXPECT_FALSE(p->setPullControlMessageInfo("{}"));
             EXPECT_EQ(p->getIntProperty("SarnexKeyGetSourceType", -1), 0);
             EXPECT_THAT(text("SarnexKeyGetDebugInfoItems"), StartsWith("{"));
         }).join();

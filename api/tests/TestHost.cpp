@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <latch>
 #include <sstream>
 
 #include "api/OrvaneImpl.h"
@@ -212,7 +213,13 @@ void PlayerTest::playDescription(const std::string& description, OrvaneResolutio
 
 void PlayerTest::onPlayerThread(const std::function<void(PlayerContext&)>& work) {
     PlayerContext& context = static_cast<OrvaneImpl*>(player)->context();
-    context.thread.send([&] { work(context); });
+    if (context.thread.isCurrent()) return work(context);
+    std::latch done(1);
+    context.thread.post([&] {
+        work(context);
+        done.count_down();
+    });
+    done.wait();
 }
 
 void PlayerTest::settle() {

@@ -325,6 +325,7 @@ void TesselCppLooper::setMaxMessageCount(int32_t count) {
 
 void TesselCppLooper::increaseReuseCount() { ++mCore->reuseCount; }
 int32_t TesselCppLooper::getReuseCount() const { return mCore->reuseCount; }
+uint32_t TesselCppLooper::getThreadId() const { return mCore->threadId; }
 bool TesselCppLooper::isCurrentThread() const { return mCore->threadId == currentThreadId(); }
 
 bool TesselCppLooper::deliver(TesselMessage&& message, const Delivery& delivery) {

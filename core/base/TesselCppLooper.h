@@ -40,6 +40,7 @@ public:
     void increaseReuseCount();
     int32_t getReuseCount() const;
 
+    uint32_t getThreadId() const;  // 0 while it doesn't run
     bool isCurrentThread() const override;
     bool deliver(TesselMessage&& message, const Delivery& delivery) override;
     bool hasMessages(const TesselMessage& message) const override;
