@@ -1,16 +1,19 @@
 #include "platform/http_stream.h"
 
 #include <arpa/inet.h>
-#include <netdb.h>
 #include <poll.h>
 #include <strings.h>
 #include <sys/socket.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <charconv>
 #include <optional>
+#include <utility>
 
 #include "platform/curl_setup.h"
+#include "platform/host_connection.h"
 
 namespace platform {
 
@@ -18,6 +21,7 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 using Step = HttpObserver::Step;
+using SocketUse = HttpObserver::SocketUse;
 
 constexpr int kMaxRedirects = 8;
 constexpr size_t kMaxHeaderBytes = 256 * 1024;
@@ -47,6 +51,11 @@ public:
         return text ? text : "";
     }
 
+    void removeCredentials() {
+        for (const CURLUPart part : {CURLUPART_USER, CURLUPART_PASSWORD})
+            curl_url_set(mUrl.get(), part, nullptr, 0);
+    }
+
     bool isHttp() const { return isSecure() || get(CURLUPART_SCHEME) == "http"; }
     bool isSecure() const { return get(CURLUPART_SCHEME) == "https"; }
     bool namesAnIp() const {
@@ -54,11 +63,21 @@ public:
         in_addr address;
         return host.starts_with('[') || inet_pton(AF_INET, host.c_str(), &address) == 1;
     }
-    std::string server() const { return get(CURLUPART_HOST) + ':' + get(CURLUPART_PORT); }
+    // For the system's resolver.
+    std::string hostToFind() const {
+        std::string host = get(CURLUPART_HOST);
+        if (!host.starts_with('[')) return host;
+        const std::string zone = get(CURLUPART_ZONEID);
+        return host.substr(1, host.size() - 2) + (zone.empty() ? "" : '%' + zone);
+    }
 
 private:
     const std::unique_ptr<CURLU, CurlDeleter<curl_url_cleanup>> mUrl{curl_url()};
 };
+
+bool isSame(const std::string& one, const std::string& other) {
+    return strcasecmp(one.c_str(), other.c_str()) == 0;
+}
 
 bool isHeader(const std::string& line, std::string_view nameAndColon) {
     return strncasecmp(line.c_str(), nameAndColon.data(), nameAndColon.size()) == 0;
@@ -68,6 +87,48 @@ bool isHeader(const std::string& line, std::string_view nameAndColon) {
 std::string hostName(const std::string& line) {
     const size_t value = line.find_first_not_of(' ', line.find(':') + 1);
     return value == line.npos ? "" : Url("https://" + line.substr(value)).get(CURLUPART_HOST);
+}
+
+// Where a request goes, and what it says.
+struct Request {
+    Request(const HttpSettings& settings, const std::string& address);
+
+    std::string host, port;  // to connect to
+    std::string url;
+    CurlList headers;
+};
+
+Request::Request(const HttpSettings& settings, const std::string& address) {
+    Url target(address);
+    const Url origin(settings.origin);
+    const auto hostLine = std::ranges::find_if(
+        settings.headers, [](const std::string& line) { return isHeader(line, "Host:"); });
+    const std::string name = hostLine == settings.headers.end() ? "" : hostName(*hostLine);
+
+    // An IP that was chosen for a name stands for it also where the server names itself.
+    const auto isHostOfOrigin = [&](const std::string& host) {
+        return isSame(host, origin.get(CURLUPART_HOST)) || (origin.namesAnIp() && isSame(host, name));
+    };
+    const bool isOrigin = isHostOfOrigin(target.get(CURLUPART_HOST)) &&
+                          target.get(CURLUPART_PORT) == origin.get(CURLUPART_PORT) &&
+                          target.isSecure() == origin.isSecure();
+    host = (isOrigin ? origin : target).hostToFind();
+    port = target.get(CURLUPART_PORT);
+    const std::string user = isOrigin ? origin.get(CURLUPART_USER) : "";
+    if (!user.empty() && target.get(CURLUPART_USER).empty()) {
+        target.set(CURLUPART_USER, user);
+        target.set(CURLUPART_PASSWORD, origin.get(CURLUPART_PASSWORD));
+    }
+
+    for (const std::string& line : settings.headers) {
+        const bool isHost = isHeader(line, "Host:");
+        const bool isPrivate = isHeader(line, "Authorization:") || isHeader(line, "Cookie:");
+        if (!isOrigin && (isPrivate || (isHost && !settings.keepHost))) continue;
+        append(headers, line);
+        // With the name in the address, TLS sends it to the server and checks the certificate against it.
+        if (isHost && target.isSecure() && target.namesAnIp()) target.set(CURLUPART_HOST, name);
+    }
+    for (const char c : target.get(CURLUPART_URL)) url += c == ' ' ? "%20" : std::string(1, c);
 }
 
 // "bytes 100-199/200" gives 100.
@@ -110,12 +171,13 @@ HttpFailure awaitInterrupt(const Interrupter& interrupter) {
 
 }  // namespace
 
-// One request and its answer.
+// A request on its connection, and its answer.
 class HttpStream::Transfer {
 public:
-    Transfer(const HttpStream& stream, const std::string& url, int64_t position);
+    Transfer(const HttpStream& stream, Request request, HostConnection connection, int64_t position);
     ~Transfer() {
         if (const LibraryCall call; call) curl_multi_remove_handle(mMulti.get(), mEasy.get());
+        if (mConnection.socket >= 0) close(mConnection.socket);
     }
 
     HttpFailure awaitHeaders() {
@@ -140,25 +202,26 @@ public:
     }
 
 private:
-    enum class Phase { kResolving, kConnecting, kHeaders, kBody };
+    enum class Phase { kHandshake, kHeaders, kBody };
 
     void set(CURLoption option, auto value) { curl_easy_setopt(mEasy.get(), option, value); }
-    void setAddress(const std::string& text);
+    void useConnection();
     void setCallbacks();
     void enter(Phase phase);
     HttpFailure runUntil(auto isReady);
     void perform();
-
-    curl_socket_t openSocket(const curl_sockaddr& address);
+    void reportFailure();
     bool addHeader(std::string_view line);
 
     const HttpSettings& mSettings;
     const Interrupter& mInterrupter;
     HttpObserver& mObserver;
 
-    CurlList mHeaders, mConnectTo;
+    const CurlList mHeaders;
+    HostConnection mConnection;  // the socket is libcurl's once it has asked for it
+    const CurlList mConnectTo{curl_slist_append(nullptr, "::127.0.0.1:")};
     char mReason[CURL_ERROR_SIZE] = {};
-    Phase mPhase = Phase::kResolving;
+    Phase mPhase = Phase::kHandshake;
     Clock::time_point mDeadline;
     std::string mHeaderText;
     std::vector<uint8_t> mBody;
@@ -170,8 +233,15 @@ private:
     const std::unique_ptr<CURLM, CurlDeleter<curl_multi_cleanup>> mMulti{curl_multi_init()};
 };
 
-HttpStream::Transfer::Transfer(const HttpStream& stream, const std::string& url, int64_t position)
-    : mSettings(stream.mSettings), mInterrupter(stream.mInterrupter), mObserver(stream.mObserver) {
+HttpStream::Transfer::Transfer(const HttpStream& stream, Request request, HostConnection connection,
+                               int64_t position)
+    : mSettings(stream.mSettings),
+      mInterrupter(stream.mInterrupter),
+      mObserver(stream.mObserver),
+      mHeaders(std::move(request.headers)),
+      mConnection(std::move(connection)) {
+    set(CURLOPT_URL, request.url.c_str());
+    set(CURLOPT_HTTPHEADER, mHeaders.get());
     set(CURLOPT_PROXY, "");
     set(CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
     set(CURLOPT_USERAGENT, "Orvane");
@@ -182,51 +252,35 @@ HttpStream::Transfer::Transfer(const HttpStream& stream, const std::string& url,
         set(CURLOPT_SSL_VERIFYPEER, 0L);
         set(CURLOPT_SSL_VERIFYHOST, 0L);
     }
-    setAddress(url);
+    useConnection();
     setCallbacks();
 
     if (curl_multi_add_handle(mMulti.get(), mEasy.get()) != CURLM_OK) {
         mIsDone = true;
         mResult = CURLE_COULDNT_CONNECT;
     }
-    mObserver.onHttpStep(Step::kResolving, {});
 }
 
-void HttpStream::Transfer::setAddress(const std::string& text) {
-    Url url(text);
-    const Url origin(mSettings.origin);
-    const bool isOrigin = url.server() == origin.server() && url.isSecure() == origin.isSecure();
-    for (const std::string& line : mSettings.headers) {
-        const bool isHost = isHeader(line, "Host:");
-        const bool isPrivate = isHeader(line, "Authorization:") || isHeader(line, "Cookie:");
-        if (!isOrigin && (isPrivate || (isHost && !mSettings.keepHost))) continue;
-        append(mHeaders, line);
-        if (!isHost || !url.isSecure() || !url.namesAnIp()) continue;
-        // With the name in the address, TLS sends it to the server and checks the certificate against it.
-        const std::string server = url.server();
-        if (url.set(CURLUPART_HOST, hostName(line))) append(mConnectTo, "::" + server);
-    }
-    std::string escaped;
-    for (const char c : url.get(CURLUPART_URL)) escaped += c == ' ' ? "%20" : std::string(1, c);
-    set(CURLOPT_URL, escaped.c_str());
-    set(CURLOPT_HTTPHEADER, mHeaders.get());
+void HttpStream::Transfer::useConnection() {
+    // Which IP this names doesn't matter: it keeps libcurl from resolving the name again.
     set(CURLOPT_CONNECT_TO, mConnectTo.get());
+    set(CURLOPT_OPENSOCKETDATA, this);
+    set(
+        CURLOPT_OPENSOCKETFUNCTION, +[](void* self, curlsocktype, curl_sockaddr*) -> curl_socket_t {
+            return std::exchange(static_cast<Transfer*>(self)->mConnection.socket, CURL_SOCKET_BAD);
+        });
+    set(
+        CURLOPT_SOCKOPTFUNCTION,
+        +[](void*, curl_socket_t, curlsocktype) -> int { return CURL_SOCKOPT_ALREADY_CONNECTED; });
 }
 
 void HttpStream::Transfer::setCallbacks() {
-    for (const CURLoption data :
-         {CURLOPT_OPENSOCKETDATA, CURLOPT_PREREQDATA, CURLOPT_HEADERDATA, CURLOPT_WRITEDATA})
-        set(data, this);
-    set(
-        CURLOPT_OPENSOCKETFUNCTION, +[](void* self, curlsocktype, curl_sockaddr* address) {
-            return static_cast<Transfer*>(self)->openSocket(*address);
-        });
+    for (const CURLoption data : {CURLOPT_PREREQDATA, CURLOPT_HEADERDATA, CURLOPT_WRITEDATA}) set(data, this);
     set(
         CURLOPT_PREREQFUNCTION, +[](void* data, char*, char*, int, int) -> int {
             auto* self = static_cast<Transfer*>(data);
             self->enter(Phase::kHeaders);
-            self->mObserver.onHttpStep(Step::kConnected, {});
-            // The request follows at once, and fits the socket's buffer.
+            // It follows at once, and fits the socket's buffer.
             self->mObserver.onHttpStep(Step::kRequestSent, {});
             return CURL_PREREQFUNC_OK;
         });
@@ -245,26 +299,7 @@ void HttpStream::Transfer::setCallbacks() {
 
 void HttpStream::Transfer::enter(Phase phase) {
     mPhase = phase;
-    mDeadline = Clock::now() + (phase == Phase::kResolving ? mSettings.resolveTimeout : mSettings.timeout);
-}
-
-curl_socket_t HttpStream::Transfer::openSocket(const curl_sockaddr& address) {
-    if (mPhase == Phase::kResolving) {
-        char ip[NI_MAXHOST] = {};
-        getnameinfo(&address.addr, address.addrlen, ip, sizeof(ip), nullptr, 0, NI_NUMERICHOST);
-        enter(Phase::kConnecting);
-        mObserver.onHttpStep(Step::kResolved, ip);
-    }
-    const int descriptor = socket(address.family, address.socktype | SOCK_CLOEXEC, address.protocol);
-    if (descriptor < 0) return CURL_SOCKET_BAD;
-    if (const int bytes = mSettings.receiveBufferBytes; bytes > 0)
-        setsockopt(descriptor, SOL_SOCKET, SO_RCVBUF, &bytes, sizeof(bytes));
-    int grantedBytes = 0;
-    socklen_t length = sizeof(grantedBytes);
-    if (getsockopt(descriptor, SOL_SOCKET, SO_RCVBUF, &grantedBytes, &length) == 0)
-        mObserver.onReceiveBuffer(grantedBytes);
-    mObserver.onHttpStep(Step::kSocketMade, {});
-    return descriptor;
+    mDeadline = Clock::now() + mSettings.timeout;
 }
 
 bool HttpStream::Transfer::addHeader(std::string_view line) {
@@ -286,7 +321,28 @@ void HttpStream::Transfer::perform() {
     if (!message || message->msg != CURLMSG_DONE) return;
     mIsDone = true;
     mResult = message->data.result;
-    if (mResult == CURLE_PEER_FAILED_VERIFICATION) mObserver.onHttpStep(Step::kCertificateRefused, mReason);
+    if (mResult != CURLE_OK) reportFailure();
+}
+
+void HttpStream::Transfer::reportFailure() {
+    const auto error = static_cast<int>(info<long>(CURLINFO_OS_ERRNO));
+    switch (mResult) {
+        case CURLE_PEER_FAILED_VERIFICATION:
+            return mObserver.onHttpStep(Step::kCertificateRefused, mReason);
+        case CURLE_SEND_ERROR:
+            return mObserver.onSocketError(SocketUse::kSending, error);
+        case CURLE_SSL_CONNECT_ERROR:
+            if (error == 0) return;  // the two didn't come to terms
+            [[fallthrough]];
+        case CURLE_RECV_ERROR:
+        case CURLE_GOT_NOTHING:
+        case CURLE_PARTIAL_FILE:
+            // An early end has no number of its own, and under TLS that of a reset gives way to a later one.
+            return mObserver.onSocketError(SocketUse::kReceiving,
+                                           error == 0 || error == EPIPE ? ECONNRESET : error);
+        default:
+            return;
+    }
 }
 
 // What has come is served before a failure that followed it.
@@ -305,8 +361,8 @@ HttpFailure HttpStream::Transfer::runUntil(auto isReady) {
 
         const auto left = std::chrono::ceil<std::chrono::milliseconds>(mDeadline - Clock::now());
         if (left.count() <= 0) {
-            if (mPhase == Phase::kResolving) return HttpFailure::kNameNotResolved;
-            return mPhase == Phase::kConnecting ? HttpFailure::kConnect : HttpFailure::kTimeout;
+            mObserver.onSocketError(SocketUse::kReceiving, ETIMEDOUT);
+            return mPhase == Phase::kHandshake ? HttpFailure::kConnect : HttpFailure::kTimeout;
         }
         curl_waitfd interrupt = {mInterrupter.descriptor(), CURL_WAIT_POLLIN, 0};
         curl_multi_poll(mMulti.get(), &interrupt, 1, static_cast<int>(left.count()), nullptr);
@@ -335,17 +391,51 @@ bool HttpStream::fail(HttpFailure failure) {
     return false;
 }
 
+// Returns once the headers of the answer are there.
+HttpFailure HttpStream::request(int64_t position) {
+    Request request(mSettings, mUrl);
+    if (request.host.empty()) return HttpFailure::kBadAddress;
+
+    mObserver.onHttpStep(Step::kResolving, {});
+    const auto addresses = findHost(request.host, request.port, mSettings.resolveTimeout, mInterrupter);
+    if (mInterrupter.isSet()) return HttpFailure::kInterrupted;
+    if (addresses.empty()) return HttpFailure::kNameNotResolved;
+    mObserver.onHttpStep(Step::kResolved, addresses.front().ip());
+
+    HostConnection connection =
+        connectToHost(addresses, mSettings.timeout, mInterrupter, [this](int socket) { prepare(socket); });
+    if (connection.socket < 0) {
+        if (mInterrupter.isSet()) return HttpFailure::kInterrupted;
+        mObserver.onSocketError(SocketUse::kConnecting, connection.error);
+        return HttpFailure::kConnect;
+    }
+    mObserver.onHttpStep(Step::kConnected, connection.ip);
+    if (const LibraryCall call; call) {
+        mTransfer = std::make_unique<Transfer>(*this, std::move(request), std::move(connection), position);
+    } else {
+        close(connection.socket);
+        return awaitInterrupt(mInterrupter);
+    }
+    return mTransfer->awaitHeaders();
+}
+
+void HttpStream::prepare(int socket) {
+    if (const int bytes = mSettings.receiveBufferBytes; bytes > 0)
+        setsockopt(socket, SOL_SOCKET, SO_RCVBUF, &bytes, sizeof(bytes));
+    int grantedBytes = 0;
+    socklen_t length = sizeof(grantedBytes);
+    if (getsockopt(socket, SOL_SOCKET, SO_RCVBUF, &grantedBytes, &length) == 0)
+        mObserver.onReceiveBuffer(grantedBytes);
+    mObserver.onHttpStep(Step::kSocketMade, {});
+}
+
 bool HttpStream::open(const std::string& url, int64_t position) {
     mUrl = url;
     mFailure = HttpFailure::kNone;
     mStatus = 0;
     for (int redirects = 0; redirects <= kMaxRedirects; ++redirects) {
         if (!Url(mUrl).isHttp()) return fail(HttpFailure::kBadAddress);
-        if (const LibraryCall call; call)
-            mTransfer = std::make_unique<Transfer>(*this, mUrl, position);
-        else
-            return fail(awaitInterrupt(mInterrupter));
-        if (const HttpFailure failure = mTransfer->awaitHeaders(); failure != HttpFailure::kNone)
+        if (const HttpFailure failure = request(position); failure != HttpFailure::kNone)
             return fail(failure);
         mStatus = mTransfer->info<long>(CURLINFO_RESPONSE_CODE);
         if (classOf(mStatus) == StatusClass::kSuccess) return beginBody(position);
@@ -355,7 +445,8 @@ bool HttpStream::open(const std::string& url, int64_t position) {
         Url next(mUrl);
         if (!next.set(CURLUPART_URL, location)) return fail(HttpFailure::kBadAddress);
         mUrl = next.get(CURLUPART_URL);
-        mObserver.onHttpStep(Step::kRedirected, mUrl);
+        next.removeCredentials();
+        mObserver.onHttpStep(Step::kRedirected, next.get(CURLUPART_URL));
     }
     return fail(HttpFailure::kTooManyRedirects);
 }

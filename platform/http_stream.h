@@ -14,8 +14,9 @@
 namespace platform {
 
 struct HttpSettings {
-    // Lines of "Name: value". Host, Authorization and Cookie go to the server of `origin` only. When that
-    // server is named by its IP, the Host line gives the name that its certificate must have.
+    // Lines of "Name: value". Host, Authorization and Cookie go to the server of `origin` only, as do the user
+    // and the password in that address. When it names the server by its IP, the Host line has the name that
+    // the certificate must prove, and by which redirects and playlists may mean the same server.
     std::vector<std::string> headers;
     std::string origin;
     bool keepHost = false;  // send the Host line to other servers too
@@ -30,20 +31,24 @@ class HttpObserver {
 public:
     enum class Step {
         kResolving,
-        kResolved,  // with the IP
-        kSocketMade,
-        kConnected,
+        kResolved,    // with the first IP
+        kSocketMade,  // for each IP that is tried
+        kConnected,   // with that which answered
         kRequestSent,
         kFirstByte,
         kHeadersRead,         // with their text
-        kRedirected,          // with the new address
+        kRedirected,          // with the new address, without its credentials
         kCertificateRefused,  // with the reason
     };
+
+    // What a connection was doing when the system reported an error.
+    enum class SocketUse { kConnecting, kSending, kReceiving };
 
     virtual ~HttpObserver() = default;
     virtual void onHttpStep(Step step, const std::string& text) = 0;
     virtual void onHttpBytes(size_t count) = 0;
     virtual void onReceiveBuffer(int /*bytes*/) {}  // what the system has granted a new socket
+    virtual void onSocketError(SocketUse /*use*/, int /*error*/) {}  // errno
 };
 
 enum class HttpFailure {
@@ -80,6 +85,8 @@ public:
 private:
     class Transfer;
 
+    HttpFailure request(int64_t position);
+    void prepare(int socket);
     bool fail(HttpFailure failure);
     bool beginBody(int64_t position);
 

@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include "tests/support/LiveOrigin.h"
+#include "tests/support/StuckResolver.h"
 
 namespace platform {
 namespace {
@@ -15,7 +16,10 @@ protected:
     HttpStreamTest() { settings.timeout = settings.resolveTimeout = std::chrono::minutes(1); }
 
     std::string fetch(const std::string& path, int64_t position = 0) {
-        if (!stream.open(origin.url(path), position)) return "refused";
+        return fetchUrl(origin.url(path), position);
+    }
+    std::string fetchUrl(const std::string& url, int64_t position = 0) {
+        if (!stream.open(url, position)) return "refused";
         std::string body;
         uint8_t bytes[2];
         while (const int64_t count = stream.read(bytes)) {
@@ -78,6 +82,28 @@ TEST_F(HttpStreamTest, FollowsARelativeRedirectAndReportsTheStepsOfBothRequests)
     expected.push_back(Step::kRedirected);
     std::ranges::copy(request, std::back_inserter(expected));
     EXPECT_EQ(steps, expected);
+}
+
+TEST_F(HttpStreamTest, FindsTheAddressOfAHostThatIsAlive) {
+    const std::string silent = "127.0.0.8", alsoSilent = "127.0.0.9", refusing = "127.0.0.10";
+    const test::BlackHole holes[] = {{silent, origin.port()}, {alsoSilent, origin.port()}};
+    origin.addFile("a", "content");
+    const std::vector<std::string> cases[] = {
+        {silent, "127.0.0.1"},
+        {"127.0.0.1", silent},
+        {refusing, silent, "::1", alsoSilent, "127.0.0.1"},
+    };
+    for (const std::vector<std::string>& ips : cases) {
+        SCOPED_TRACE(testing::PrintToString(ips));
+        const test::KnownHost host(ips);
+        EXPECT_EQ(fetchUrl("http://" + host.name() + ":" + std::to_string(origin.port()) + "/file/a"),
+                  "content");
+    }
+
+    settings.timeout = std::chrono::milliseconds(100);
+    const test::KnownHost host({silent, alsoSilent});
+    EXPECT_EQ(fetchUrl("http://" + host.name() + ":" + std::to_string(origin.port())), "refused");
+    EXPECT_EQ(stream.failure(), HttpFailure::kConnect);
 }
 
 TEST_F(HttpStreamTest, WorksAgainAfterAnInterruptWasReset) {

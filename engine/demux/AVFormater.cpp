@@ -88,11 +88,12 @@ int AVFormater::process() {
     mOpenBeginTime = av_gettime_wallclock_ms();
     mReporter.onOpenBegun(static_cast<AVLibraryCallbacks*>(getPtrValue(key::kLibraryCallbacks)));
     Run run;
-    if (const int32_t result = Demuxer::open(url, context, &run.demuxer)) {
+    const int32_t result = Demuxer::open(url, context, &run.demuxer);
+    mReporter.onOpenEnded();
+    if (result != 0) {
         fail(result);
         return 0;
     }
-    mReporter.onOpened();
     mOpenedTime = av_gettime_wallclock_ms();
     beginReading(run);
     readUntilStopped(run);

@@ -64,20 +64,47 @@ TEST(ByteSource, EachFailureOfAServerHasItsCode) {
 TEST(ByteSource, PrivateHeadersStayWithTheFirstServer) {
     LiveOrigin first, second;
     second.addFile("a", "content");
-    first.setAnswer("/", {302, second.url("/file/a?sign=a+b,c%2F")});
-    for (const bool keepsHost : {false, true}) {
-        TestInput input;
-        input.context.http.headers = {"Host: cdn.test", "Cookie: secret", "X-A: 1"};
-        input.context.http.keepHost = keepsHost;
-        EXPECT_EQ(fetch(input, first.url("/a")), "content");
+    const std::string place = ':' + std::to_string(second.port()) + "/file/a?sign=a+b,c%2F";
+    for (const std::string name : {"127.0.0.1", "localhost"}) {
+        for (const bool keepsHost : {false, true}) {
+            first.setAnswer("/", {302, "http://" + name + place});
+            TestInput input;
+            input.context.http.headers = {"Host: localhost:1", "Cookie: secret", "X-A: 1"};
+            input.context.http.keepHost = keepsHost;
+            EXPECT_EQ(fetch(input, first.url("/a")), "content");
 
-        auto headers = first.requests().back().headers;
-        EXPECT_EQ(headers["host"] + headers["cookie"] + headers["x-a"], "cdn.testsecret1");
-        headers = second.requests().back().headers;
-        EXPECT_EQ(headers["host"] == "cdn.test", keepsHost);
-        EXPECT_EQ(headers["cookie"] + headers["x-a"], "1");
-        EXPECT_EQ(second.requests().back().target, "/file/a?sign=a+b,c%2F");
+            auto headers = first.requests().back().headers;
+            EXPECT_EQ(headers["host"] + headers["cookie"] + headers["x-a"], "localhost:1secret1");
+            headers = second.requests().back().headers;
+            EXPECT_EQ(headers["host"] == "localhost:1", keepsHost);
+            EXPECT_EQ(headers["cookie"] + headers["x-a"], "1");
+            EXPECT_EQ(second.requests().back().target, "/file/a?sign=a+b,c%2F");
+        }
     }
+}
+
+// Its address was chosen, and it calls itself by its name.
+TEST(ByteSource, PrivateHeadersFollowARedirectToTheSameServer) {
+    for (const bool tls : {false, true}) {
+        LiveOrigin origin({.address = "127.0.0.2", .tls = tls});
+        if (tls) setenv("SSL_CERT_FILE", origin.certificateFile().c_str(), 1);
+        origin.addFile("a", "content");
+        const std::string scheme = tls ? "https://" : "http://";
+        const std::string place = ':' + std::to_string(origin.port()) + "/file/a";
+        for (const std::string& location :
+             {std::string("/file/a"), scheme + "localhost" + place, scheme + "LOCALHOST" + place}) {
+            SCOPED_TRACE(location);
+            origin.setAnswer("/old", {302, location});
+            TestInput input;
+            input.context.http.headers = {"Host: localhost", "Cookie: secret"};
+            std::string url = origin.url("/old");
+            url.insert(url.find("127"), "me:pw@");
+            EXPECT_EQ(fetch(input, url), "content");
+            auto headers = origin.requests().back().headers;
+            EXPECT_EQ(headers["authorization"] + headers["cookie"], "Basic bWU6cHc=secret");
+        }
+    }
+    unsetenv("SSL_CERT_FILE");
 }
 
 TEST(ByteSource, VerifiesThePeerByTheNameOfTheHostHeader) {

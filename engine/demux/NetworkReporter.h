@@ -14,10 +14,11 @@ public:
     void onOpenBegun(AVLibraryCallbacks* callbacks);
     // The timings are those of the start: the further requests of a playlist or a seek only count their
     // bytes.
-    void onOpened() { mIsOpen = true; }
+    void onOpenEnded();  // successful or not
 
     void onHttpStep(Step step, const std::string& text) override;
     void onHttpBytes(size_t count) override;
+    void onSocketError(SocketUse use, int error) override;
     void onReceiveBuffer(int bytes) override { mReceiveBufferBytes = bytes; }
 
     // Any thread.
@@ -31,6 +32,8 @@ private:
     std::atomic<int64_t> mBytes = 0;
     std::atomic<int32_t> mReceiveBufferBytes = 0;
     bool mIsOpen = false;
+    std::string mServerIp;
+    int64_t mResolvedTime = 0;
 };
 
 }  // namespace com::zq::qxm::player

@@ -109,6 +109,30 @@ TEST(NetworkClient, ChecksATlsPeerAgainstTheHostName) {
     EXPECT_EQ(origin.requests()[0].serverName, "localhost");
 }
 
+TEST(NetworkClient, TakesNoOtherNameForThatOfTheHost) {
+    const struct {
+        test::TlsNames names;
+        const char* host;
+        bool isAccepted;
+    } cases[] = {
+        {{"live.test", "DNS:other.test"}, "live.test", false},
+        {{"live.test", "DNS:*.*"}, "live.test", false},
+        {{"live.test", "DNS:*.live.test"}, "a.b.live.test", false},
+        {{"live.test", "DNS:live.test"}, "", false},  // by its IP
+        {{"live.test", "IP:127.0.0.1"}, "", true},
+        {{"other.test", "DNS:live.test"}, "LIVE.Test:8443", true},
+        {{"other.test", "DNS:*.live.test"}, "a.live.test", true},
+    };
+    for (const auto& [names, host, isAccepted] : cases) {
+        SCOPED_TRACE(names.alternative + " for " + host);
+        LiveOrigin origin({.tls = true, .tlsNames = names});
+        origin.addFile("a", "secure");
+        setenv("SSL_CERT_FILE", origin.certificateFile().c_str(), 1);
+        EXPECT_EQ(get(origin.url("/file/a"), host).text,
+                  isAccepted ? "success 200 secure" : "error -1 network error");
+    }
+}
+
 TEST(NetworkClient, SurvivesATlsServerThatHangsUpOnAPost) {
     const test::TlsIdentity identity;
     setenv("SSL_CERT_FILE", identity.certificateFile().c_str(), 1);

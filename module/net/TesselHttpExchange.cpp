@@ -8,6 +8,7 @@
 
 #include "core/base/TesselUtils.h"
 #include "platform/broken_pipe.h"
+#include "platform/host_connection.h"
 #include "platform/library_call.h"
 
 namespace tesselplayer::module {
@@ -29,8 +30,13 @@ std::string requestTarget(const TesselURL& url) {
                                        url.query);
 }
 
+std::string authorityOf(const TesselURL& url) {
+    const bool isIpv6 = url.host.find(':') != url.host.npos;
+    return (isIpv6 ? '[' + url.host + ']' : url.host) + (url.port.empty() ? "" : ':' + url.port);
+}
+
 // The library's own streams read lines of any length, and it matches a status line with a recursive regular
-// expression, which a long one makes overflow the stack. The socket blocks, with the library's time-outs.
+// expression, which a long one makes overflow the stack. The socket blocks, with a time-out.
 class BoundedStream final : public httplib::Stream {
 public:
     BoundedStream(socket_t socket, SSL* ssl, size_t maxBytes)
@@ -79,24 +85,8 @@ private:
     std::string mLine;
 };
 
-template <class Client>
-class BoundedClient final : public Client {
-public:
-    BoundedClient(const std::string& host, int32_t port, size_t maxBytes)
-        : Client(host, port), mMaxBytes(maxBytes) {}
-
-private:
-    bool process_socket(const typename Client::Socket& socket,
-                        std::function<bool(httplib::Stream&)> exchange) override {
-        BoundedStream stream(socket.sock, socket.ssl, mMaxBytes);
-        return exchange(stream);
-    }
-
-    const size_t mMaxBytes;
-};
-
-// Cuts the connection when the time is over, in whichever step it is: the library's time-outs start anew with
-// every byte.
+// Cuts the connection when the time is over, in whichever step it is: the time-outs start anew with every
+// byte.
 class Deadline {
 public:
     explicit Deadline(std::chrono::milliseconds timeout) : mThread([this, timeout] { wait(timeout); }) {}
@@ -114,45 +104,110 @@ public:
         std::lock_guard lock(mMutex);
         if (mSocket >= 0) close(mSocket);
         mSocket = fcntl(socket, F_DUPFD_CLOEXEC, 0);  // ours: the library's number may be closed and reused
-        if (mHasPassed) shutdown(mSocket, SHUT_RDWR);
+        if (hasPassed()) shutdown(mSocket, SHUT_RDWR);
     }
 
     void pass() {
         std::lock_guard lock(mMutex);
-        mHasPassed = true;
-        if (mSocket >= 0) shutdown(mSocket, SHUT_RDWR);
+        pass_l();
     }
 
-    bool hasPassed() const { return mHasPassed; }
+    bool hasPassed() const { return mInterrupter.isSet(); }
+    const platform::Interrupter& interrupter() const { return mInterrupter; }
 
 private:
     void wait(std::chrono::milliseconds timeout) {
         std::unique_lock lock(mMutex);
-        mHasPassed = !mDone.wait_for(lock, timeout, [this] { return mIsDone; });
-        if (mHasPassed && mSocket >= 0) shutdown(mSocket, SHUT_RDWR);
+        if (!mDone.wait_for(lock, timeout, [this] { return mIsDone; })) pass_l();
     }
 
+    void pass_l() {
+        mInterrupter.set();
+        if (mSocket >= 0) shutdown(mSocket, SHUT_RDWR);
+    }
+
+    platform::Interrupter mInterrupter;
     std::mutex mMutex;  // guards mSocket and mIsDone
     std::condition_variable mDone;
     socket_t mSocket = -1;
     bool mIsDone = false;
-    std::atomic<bool> mHasPassed = false;
     std::thread mThread;
 };
 
-struct ProcessEnds {};
+template <auto destroy>
+struct Destroy {
+    void operator()(auto* object) const { destroy(object); }
+};
+using Tls = std::unique_ptr<SSL, Destroy<SSL_free>>;
 
-std::unique_ptr<httplib::ClientImpl> makeClient(const TesselURL& url, const std::string& host,
-                                                size_t maxBytes) {
-    const int32_t port = TesselUtils::toInt(url.port, isHttps(url) ? kHttpsPort : kHttpPort);
-    if (!isHttps(url)) return std::make_unique<BoundedClient<httplib::ClientImpl>>(url.host, port, maxBytes);
-
-    const bool isNamed = !host.empty() && TesselUtils::isIP(url.host);
-    const std::string name = isNamed ? TesselURL("https://" + host).host : url.host;
-    auto client = std::make_unique<BoundedClient<httplib::SSLClient>>(name, port, maxBytes);
-    if (isNamed) client->set_hostname_addr_map({{name, url.host}});
-    return client;
+// Null when the server can't prove its name, which may be an IP.
+Tls startTls(socket_t socket, const std::string& name) {
+    const std::unique_ptr<SSL_CTX, Destroy<SSL_CTX_free>> context(SSL_CTX_new(TLS_client_method()));
+    if (!context || SSL_CTX_set_default_verify_paths(context.get()) != 1) return nullptr;
+    SSL_CTX_set_verify(context.get(), SSL_VERIFY_PEER, nullptr);
+    Tls tls(SSL_new(context.get()));
+    if (!tls || SSL_set1_host(tls.get(), name.c_str()) != 1) return nullptr;
+    SSL_set_hostflags(tls.get(), X509_CHECK_FLAG_NO_PARTIAL_WILDCARDS);
+    if (!TesselUtils::isIP(name)) SSL_set_tlsext_host_name(tls.get(), name.c_str());
+    return SSL_set_fd(tls.get(), socket) == 1 && SSL_connect(tls.get()) == 1 ? std::move(tls) : nullptr;
 }
+
+// The library's client on a connection of our own. For the library it is always a plain one.
+class BoundedClient final : public httplib::ClientImpl {
+public:
+    struct Server {
+        std::string host;  // to connect to
+        int32_t port;
+        std::string tlsName;  // what it has to prove; empty for HTTP
+    };
+
+    BoundedClient(Server server, std::chrono::milliseconds stepTimeout, size_t maxBytes, Deadline& deadline)
+        : ClientImpl(server.host, server.port),
+          mServer(std::move(server)),
+          mStepTimeout(stepTimeout),
+          mMaxBytes(maxBytes),
+          mDeadline(deadline) {}
+
+private:
+    bool create_and_connect_socket(Socket& socket, httplib::Error& error) override {
+        const platform::Interrupter& interrupter = mDeadline.interrupter();
+        const auto addresses =
+            platform::findHost(mServer.host, std::to_string(mServer.port), mStepTimeout, interrupter);
+        socket.sock = platform::connectToHost(addresses, mStepTimeout, interrupter).socket;
+        error = httplib::Error::Connection;
+        if (!socket.is_open()) return false;
+        mDeadline.watch(socket.sock);
+        makeBlocking(socket.sock);
+        if (mServer.tlsName.empty()) return true;
+        mCall.emplace([this] { mDeadline.pass(); });
+        if (!*mCall) return false;
+        error = httplib::Error::SSLConnection;
+        return (mTls = startTls(socket.sock, mServer.tlsName)) != nullptr;
+    }
+
+    void makeBlocking(socket_t socket) const {
+        fcntl(socket, F_SETFL, fcntl(socket, F_GETFL) & ~O_NONBLOCK);
+        const auto seconds = std::chrono::duration_cast<std::chrono::seconds>(mStepTimeout);
+        const std::chrono::microseconds rest = mStepTimeout - seconds;
+        const timeval timeout = {seconds.count(), rest.count()};
+        for (const int option : {SO_RCVTIMEO, SO_SNDTIMEO})
+            setsockopt(socket, SOL_SOCKET, option, &timeout, sizeof(timeout));
+    }
+
+    bool process_socket(const Socket& socket, std::function<bool(httplib::Stream&)> exchange) override {
+        BoundedStream stream(socket.sock, mTls.get(), mMaxBytes);
+        const bool isDone = exchange(stream);
+        if (isDone && mTls) SSL_shutdown(mTls.get());
+        return isDone;
+    }
+
+    const Server mServer;
+    const std::chrono::milliseconds mStepTimeout;
+    const size_t mMaxBytes;
+    Deadline& mDeadline;
+    std::optional<platform::LibraryCall> mCall;  // to the TLS library, from the handshake to the end
+    Tls mTls;
+};
 
 }  // namespace
 
@@ -163,26 +218,20 @@ bool TesselHttpExchange::supports(const TesselURL& url) {
 std::optional<TesselHttpExchange::Response> TesselHttpExchange::run(const TesselURL& url) const try {
     const platform::BrokenPipeGuard guard;  // the TLS library writes without MSG_NOSIGNAL
     Deadline deadline(totalTimeout);
-    std::optional<platform::LibraryCall> call(std::in_place);
-    if (!*call) return {};
-    auto client = makeClient(url, host, maxBodyBytes + kMaxFramingBytes);
-    if (!client->is_valid()) return {};
-    client->set_connection_timeout(stepTimeout);
-    client->set_read_timeout(stepTimeout);
-    client->set_write_timeout(stepTimeout);
-    client->set_socket_options([&](socket_t socket) {
-        deadline.watch(socket);
-        call.emplace([&] { deadline.pass(); });
-        if (!*call) throw ProcessEnds();
-    });
-    client->set_url_encode(false);
-    if (!url.user.empty()) client->set_basic_auth(url.user, url.password);
+    const bool isSecure = isHttps(url);
+    const int32_t port = TesselUtils::toInt(url.port, isSecure ? kHttpsPort : kHttpPort);
+    const bool isNamedByHost = !host.empty() && TesselUtils::isIP(url.host);
+    const std::string name = isNamedByHost ? TesselURL("https://" + host).host : url.host;
+    BoundedClient client({url.host, port, isSecure ? name : ""}, stepTimeout, maxBodyBytes + kMaxFramingBytes,
+                         deadline);
+    client.set_url_encode(false);
+    if (!url.user.empty()) client.set_basic_auth(url.user, url.password);
 
     httplib::Request request;
     request.method = method;
     request.path = requestTarget(url);
     request.body = body;
-    if (!host.empty()) request.set_header("Host", host);
+    request.set_header("Host", host.empty() ? authorityOf(url) : host);
     for (const auto& [name, value] : headers) request.set_header(name, value);
 
     std::optional<Response> response;
@@ -194,14 +243,7 @@ std::optional<TesselHttpExchange::Response> TesselHttpExchange::run(const Tessel
         return response->body.append(data, size).size() <= maxBodyBytes;
     };
 
-    call.reset();  // until the name is resolved, which nothing can interrupt
-    httplib::Result result(nullptr, httplib::Error::Canceled);
-    try {
-        result = client->send(request);
-    } catch (const ProcessEnds&) {
-    }
-    if (!call) call.emplace();
-    if (!*call) static_cast<void>(client.release());
+    const httplib::Result result = client.send(request);
     if (result && !response)
         request.response_handler(*result);  // the library skips it where no body can come
     if (response && response->status != kOk) return response;

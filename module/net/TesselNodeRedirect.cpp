@@ -5,6 +5,7 @@
 
 #include "core/base/TesselLogLine.h"
 #include "core/base/TesselURL.h"
+#include "core/base/TesselUtils.h"
 #include "core/json/TesselJSON.h"
 #include "module/stream/TesselSecrets.h"
 
@@ -53,12 +54,18 @@ bool TesselNodeRedirect::doPreRedirect(orvane::OrvaneNetworkClient* networkClien
     }
     base::TesselURLManager::appendQuery(request, {{"cdn_type", "dispatch"}});
     networkClient->doRequest(request.toString(true, true, true).c_str(),
-                             host.empty() ? nullptr : host.c_str(), this, nullptr);
+                             host.empty() ? nullptr : host.c_str(), this,
+                             rememberAskedHost(host.empty() ? request.host : host));
     return true;
 }
 
-void TesselNodeRedirect::onNetworkClientSuccess(int32_t, const char*, const char* body, void*) {
-    if (!body) {
+void* TesselNodeRedirect::rememberAskedHost(const std::string& host) {
+    std::lock_guard lock(mMutex);
+    return const_cast<std::string*>(&*mAskedHosts.insert(host).first);
+}
+
+void TesselNodeRedirect::onNetworkClientSuccess(int32_t, const char*, const char* body, void* askedHost) {
+    if (!body || !askedHost) {
         TESSEL_LOGE(this, "response is null");
         return;
     }
@@ -69,8 +76,14 @@ void TesselNodeRedirect::onNetworkClientSuccess(int32_t, const char*, const char
         return;
     }
     TESSEL_LOGD(this, "response: %s", textForLog(answers.toString(4)).c_str());
+    const auto& host = *static_cast<const std::string*>(askedHost);
     for (const std::string& url : answers.keys()) {
         TESSEL_LOGD(this, "url: %s", TesselURL::withoutCredentials(url).c_str());
+        if (!base::TesselUtils::equalsIgnoreCase(TesselURL(url).host, host)) {
+            // It would lead the plays of that host, with their cookies, to a server of this one's choice.
+            TESSEL_LOGW(this, "%s doesn't speak for this host", host.c_str());
+            continue;
+        }
         const base::TesselJSONObject answer = answers.optJSONObject(url);
         RedirectInfo info{.url = url,
                           .ip = answer.optString("ip", ""),
@@ -81,7 +94,7 @@ void TesselNodeRedirect::onNetworkClientSuccess(int32_t, const char*, const char
                                                      : !info.ip.empty() && !info.newArgs.empty();
         if (redirect && (info.port < 1 || info.port > UINT16_MAX)) info.port = kDefaultPort;
         if (redirect && info.ttlMs < 1) info.ttlMs = kDefaultTtlSeconds * 1000;
-        store({makeCacheKey(url, ""), std::move(info), base::TesselTime::nowMs(), redirect});
+        store({makeCacheKey(url, host), std::move(info), base::TesselTime::nowMs(), redirect});
     }
 }
 

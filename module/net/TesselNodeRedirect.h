@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <list>
 #include <mutex>
+#include <set>
 #include <string>
 
 #include "api/include/OrvaneNetworkClient.h"
@@ -63,10 +64,12 @@ private:
     void onNetworkClientSuccess(int32_t status, const char* headers, const char* body,
                                 void* userData) override;
     void onNetworkClientError(int32_t status, const char* message, void* userData) override;
+    void* rememberAskedHost(const std::string& host);  // as the request's user data
     void store(CacheEntry entry);
 
-    mutable std::mutex mMutex;     // guards mCache
-    std::list<CacheEntry> mCache;  // the oldest answer first
+    mutable std::mutex mMutex;          // guards the members below
+    std::list<CacheEntry> mCache;       // the oldest answer first
+    std::set<std::string> mAskedHosts;  // none is ever removed: a client may answer late, twice or not at all
 };
 
 }  // namespace tesselplayer::module

@@ -40,6 +40,26 @@ TEST(NodeRedirect, JudgesAnswers) {
     }
 }
 
+TEST(NodeRedirect, AServerSpeaksForItsOwnHostOnly) {
+    const struct {
+        const char* url;
+        bool isKept;
+    } cases[] = {
+        {"http://mine.test/app/a.flv", true},
+        {"https://MINE.test:8443/app/b.flv", true},
+        {"http://other.test/app/a.flv", false},
+        {"http://mine.test@other.test/app/b.flv", false},
+        {"http://mine.test.other.test/app/a.flv", false},
+    };
+    for (const auto& [url, isKept] : cases) {
+        SCOPED_TRACE(url);
+        TestNetworkClient server("{\"" + std::string(url) + R"(": {"redirect": true, "ip": "192.0.2.1"}})");
+        TesselNodeRedirect& redirects = TesselNodeRedirect::getInstance();
+        redirects.doPreRedirect(&server, "http://192.0.2.7/app/a.flv", "mine.test");
+        EXPECT_EQ(redirects.removeRedirectInfo(url, isKept ? "mine.test" : ""), isKept);
+    }
+}
+
 TEST(NodeRedirect, ForgetsTheOldestAnswerFirst) {
     const auto url = [](int number) { return "http://order.test/" + std::to_string(number); };
     for (int i = 0; i < 50; ++i) answer(url(i), "{}");

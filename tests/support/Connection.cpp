@@ -11,7 +11,7 @@
 
 namespace test {
 
-TlsIdentity::TlsIdentity()
+TlsIdentity::TlsIdentity(const TlsNames& names)
     : mContext(SSL_CTX_new(TLS_server_method())),
       mCertificateFile(std::filesystem::temp_directory_path() / "live-origin-XXXXXX") {
     constexpr long kDay = 24 * 60 * 60;
@@ -21,12 +21,12 @@ TlsIdentity::TlsIdentity()
     X509_gmtime_adj(X509_getm_notBefore(certificate), -kDay);
     X509_gmtime_adj(X509_getm_notAfter(certificate), kDay);
     X509_NAME* name = X509_get_subject_name(certificate);
-    X509_NAME_add_entry_by_txt(name, "CN", MBSTRING_ASC, reinterpret_cast<const unsigned char*>("origin"), -1,
-                               -1, 0);
+    X509_NAME_add_entry_by_txt(name, "CN", MBSTRING_ASC,
+                               reinterpret_cast<const unsigned char*>(names.common.c_str()), -1, -1, 0);
     X509_set_issuer_name(certificate, name);
-    X509_EXTENSION* names = X509V3_EXT_conf_nid(nullptr, nullptr, NID_subject_alt_name,
-                                                "DNS:localhost,DNS:live.test,IP:127.0.0.1");
-    X509_add_ext(certificate, names, -1);
+    X509_EXTENSION* alternative =
+        X509V3_EXT_conf_nid(nullptr, nullptr, NID_subject_alt_name, names.alternative.c_str());
+    X509_add_ext(certificate, alternative, -1);
     X509_set_pubkey(certificate, key);
     X509_sign(certificate, key, EVP_sha256());
     SSL_CTX_use_certificate(mContext, certificate);
@@ -36,7 +36,7 @@ TlsIdentity::TlsIdentity()
     PEM_write_X509(file, certificate);
     PEM_write_PrivateKey(file, key, nullptr, nullptr, 0, nullptr, nullptr);
     fclose(file);
-    X509_EXTENSION_free(names);
+    X509_EXTENSION_free(alternative);
     X509_free(certificate);
     EVP_PKEY_free(key);
 }

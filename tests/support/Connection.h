@@ -10,10 +10,16 @@ struct ssl_ctx_st;
 
 namespace test {
 
-// A self-signed certificate for "localhost", "live.test" and 127.0.0.1, made anew.
+// The names in a certificate.
+struct TlsNames {
+    std::string common = "origin";
+    std::string alternative = "DNS:localhost,DNS:live.test,IP:127.0.0.1";
+};
+
+// A self-signed certificate, made anew.
 class TlsIdentity {
 public:
-    TlsIdentity();
+    explicit TlsIdentity(const TlsNames& names = {});
     ~TlsIdentity();
     TlsIdentity(const TlsIdentity&) = delete;
     TlsIdentity& operator=(const TlsIdentity&) = delete;

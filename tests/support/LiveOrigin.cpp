@@ -127,7 +127,7 @@ struct LiveOrigin::Stream {
 
 LiveOrigin::LiveOrigin(OriginOptions options)
     : mOptions(std::move(options)), mPort(mOptions.port), mShiftMs(mOptions.firstTimestampMs) {
-    if (mOptions.tls) mTls.emplace();
+    if (mOptions.tls) mTls.emplace(mOptions.tlsNames);
     mReservation = bindSocket();
     sockaddr_in address = {};
     socklen_t size = sizeof(address);

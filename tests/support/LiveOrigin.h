@@ -29,6 +29,7 @@ struct OriginOptions {
     std::string address = "127.0.0.1";
     int port = 0;  // 0: a free one
     bool tls = false;
+    TlsNames tlsNames = {};
     int64_t joinAfterMs = 0;       // how long a stream has run when its first client comes
     int64_t firstTimestampMs = 0;  // added to the file's time stamps
     double clockRate = 1;          // of the source against real time

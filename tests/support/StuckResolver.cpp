@@ -1,30 +1,44 @@
 #include "tests/support/StuckResolver.h"
 
+#include <arpa/inet.h>
 #include <dlfcn.h>
 #include <netdb.h>
+#include <unistd.h>
 
 #include <condition_variable>
 #include <mutex>
+#include <system_error>
 
 namespace {
 
-constexpr std::string_view kName = "stuck.invalid";
+constexpr std::string_view kName = "stuck.invalid", kKnownName = "known.invalid";
 constexpr std::chrono::seconds kPatience(120);
 
-std::mutex gMutex;  // guards the two values below
+std::mutex gMutex;  // guards the values below
 std::condition_variable gChanged;
 bool gIsStuck = false;
 int gWaitingLookups = 0;
+std::vector<std::string> gKnownIps;
+
+auto systemResolver() { return reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo")); }
+
+// Each answer is a block of its own, so that freeaddrinfo takes a joined list too.
+int answerKnownName(const char* service, const addrinfo* hints, addrinfo** out) {
+    std::lock_guard lock(gMutex);
+    for (const std::string& ip : gKnownIps) {
+        if (const int error = systemResolver()(ip.c_str(), service, hints, out)) return error;
+        while (*out) out = &(*out)->ai_next;
+    }
+    return gKnownIps.empty() ? EAI_NONAME : 0;
+}
 
 }  // namespace
 
 // Visible, so that the libraries' calls arrive here too.
 extern "C" [[gnu::visibility("default")]] int getaddrinfo(const char* name, const char* service,
                                                           const addrinfo* hints, addrinfo** out) {
-    if (!name || name != kName) {
-        const auto resolve = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
-        return resolve(name, service, hints, out);
-    }
+    if (name && name == kKnownName) return answerKnownName(service, hints, out);
+    if (!name || name != kName) return systemResolver()(name, service, hints, out);
     std::unique_lock lock(gMutex);
     ++gWaitingLookups;
     gChanged.notify_all();
@@ -53,6 +67,34 @@ std::string StuckResolver::name() const { return std::string(kName); }
 bool StuckResolver::awaitLookup() const {
     std::unique_lock lock(gMutex);
     return gChanged.wait_for(lock, kPatience, [] { return gWaitingLookups > 0; });
+}
+
+KnownHost::KnownHost(std::vector<std::string> ips) {
+    std::lock_guard lock(gMutex);
+    gKnownIps = std::move(ips);
+}
+
+KnownHost::~KnownHost() {
+    std::lock_guard lock(gMutex);
+    gKnownIps.clear();
+}
+
+std::string KnownHost::name() const { return std::string(kKnownName); }
+
+BlackHole::BlackHole(const std::string& ip, int port)
+    : mListener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)),
+      mClient(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
+    const sockaddr_in address = {AF_INET, htons(port), {inet_addr(ip.c_str())}, {}};
+    const auto* target = reinterpret_cast<const sockaddr*>(&address);
+    // A queue of length 0 has room for one connection; the system ignores the next.
+    if (bind(mListener, target, sizeof(address)) != 0 || listen(mListener, 0) != 0 ||
+        connect(mClient, target, sizeof(address)) != 0)
+        throw std::system_error(errno, std::generic_category(), "black hole");
+}
+
+BlackHole::~BlackHole() {
+    close(mClient);
+    close(mListener);
 }
 
 }  // namespace test

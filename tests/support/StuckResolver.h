@@ -1,8 +1,9 @@
-// A name server that doesn't answer. A program that links this has getaddrinfo replaced; other names resolve
-// as ever.
+// A name server that doesn't answer, and hosts with several addresses. A program that links this has
+// getaddrinfo replaced; other names resolve as ever.
 #pragma once
 
 #include <string>
+#include <vector>
 
 namespace test {
 
@@ -14,6 +15,25 @@ public:
 
     std::string name() const;
     bool awaitLookup() const;  // false after a very generous time
+};
+
+// A name with these addresses, in this order, for as long as it lives. One at a time.
+class KnownHost {
+public:
+    explicit KnownHost(std::vector<std::string> ips);
+    ~KnownHost();
+
+    std::string name() const;
+};
+
+// An address that neither accepts connections nor refuses them.
+class BlackHole {
+public:
+    BlackHole(const std::string& ip, int port);
+    ~BlackHole();
+
+private:
+    int mListener, mClient;  // the one client that it has room for
 };
 
 }  // namespace test

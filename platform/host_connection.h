@@ -1,0 +1,40 @@
+// Finds a host and connects to it, past those of its addresses and of the system's name servers that are
+// dead.
+#pragma once
+
+#include <sys/socket.h>
+
+#include <chrono>
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "platform/interrupter.h"
+
+namespace platform {
+
+struct HostAddress {
+    sockaddr_storage storage = {};
+    socklen_t size = 0;
+
+    std::string ip() const;
+};
+
+// For a name or an IP, in the order in which to try them. None when the name is unknown, when nobody has
+// answered in time, and after an interrupt.
+std::vector<HostAddress> findHost(const std::string& host, const std::string& port,
+                                  std::chrono::milliseconds timeout, const Interrupter& interrupter);
+
+struct HostConnection {
+    int socket = -1;  // the caller's, and non-blocking; -1 after a failure
+    std::string ip;   // of the server
+    int error = 0;    // errno; ECANCELED after an interrupt
+};
+
+// Takes the address that answers first. A silent one holds the next up for a moment only; each has the whole
+// time-out to answer. `prepare` sees each socket before it connects.
+HostConnection connectToHost(const std::vector<HostAddress>& addresses, std::chrono::milliseconds timeout,
+                             const Interrupter& interrupter,
+                             const std::function<void(int socket)>& prepare = {});
+
+}  // namespace platform
