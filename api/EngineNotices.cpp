@@ -85,7 +85,9 @@ void EngineNotices::onCompleted(MediaPlayer* player) {
 }
 
 void EngineNotices::onError(MediaPlayer* player, int64_t code, int64_t detail) {
-    if (isCurrent(player)) mRecovery.onError(code, detail);
+    if (!isCurrent(player)) return;
+    mFirstFrame.describeServer();  // there may have been no first frame
+    mRecovery.onError(code, detail);
 }
 
 void EngineNotices::onMediaPlayerRelease(MediaPlayer* player) {

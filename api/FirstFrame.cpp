@@ -89,6 +89,8 @@ void FirstFrame::onFirstFrameRendered(bool isVideo) {
     describeServer();
     {
         const auto report = mPlayer.bundle();
+        report->onUpdateMetaData(
+            mPlayer.mediaPlayer->getStringOption(MEDIA_PLAYER_OPTION_META_DATA_INFO, ""));
         TESSEL_LOGI(mPlayer.id,
                     "5/7 > onFirstFrameRender, cost: %" PRId64
                     " ms, resolution: %s, format: %s, level: %s, isRetrying: %s, "
@@ -191,9 +193,8 @@ void FirstFrame::describeVideo() {
 void FirstFrame::describeServer() {
     const TesselMediaPlayer& engine = *mPlayer.mediaPlayer;
     const auto report = mPlayer.bundle();
-    report->onUpdateMetaData(engine.getStringOption(MEDIA_PLAYER_OPTION_META_DATA_INFO, ""));
-
     const std::string ip = engine.getStringOption(MEDIA_PLAYER_OPTION_HOST_IP_ADDR, "");
+    if (ip.empty()) return;
     if (engine.getLongOption(MEDIA_PLAYER_OPTION_3XX_HAPPEN_TIME, 0) > 0) {
         const size_t bracket = ip.find(']');
         report->play.address.redirectIp =

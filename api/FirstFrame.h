@@ -17,6 +17,7 @@ public:
 
     void onVideoRenderStart();
     void onAudioRenderStart();  // counts as the first frame where no picture is shown
+    void describeServer();      // also where there is none
 
 private:
     bool wasPlayingSoundAlone() const;
@@ -26,7 +27,6 @@ private:
     void endStall();  // of the sessions before
     void describeAudio();
     void describeVideo();
-    void describeServer();
     void reportFirstOfPlay();
     void reportFirstAfterReopen();
     void reportWhatWasPending(int64_t nowMs);

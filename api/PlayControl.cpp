@@ -336,6 +336,7 @@ void PlayControl::doStop(bool callByUser, const char* callApi) {
         mPlayer.videoRender().onStop(callByUser);
     }
     mPlayer.session = {};
+    mPlayer.bundle()->forgetServer();
     mPlayer.facts.renderStarted = false;
     mPlayer.thread.cancelTasks();
     mMonitors.onStopped();

@@ -56,7 +56,10 @@ PlayUrlBuilder::Lookup PlayUrlBuilder::findServer(bool maySwitchLine) {
         TESSEL_LOGD(mPlayer.id, "use tavro fallback ip: %s", fallbackIp.c_str());
         url.setIp(fallbackIp);
     }
-    if (!url.getIp().empty()) return Lookup::kGoOn;
+    if (!url.getIp().empty()) {
+        mPlayer.bundle()->setServerIp(url.getIp(), false);
+        return Lookup::kGoOn;
+    }
 
     TesselDNS& dns = mPlayer.config->getDNS();
     if (const auto node = dns.requestNodeOptimizer(mPlayer.playUrl(), url.getHost()); !node.ip.empty()) {

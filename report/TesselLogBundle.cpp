@@ -202,6 +202,8 @@ constexpr std::pair<int64_t Log::Flows::*, FerrioWrapper::Command> kProxyFlows[]
     {&Log::Flows::p2pioPlayTime, FerrioWrapper::kP2pPlayTime},
 };
 
+std::string trimmed(std::string_view text) { return std::string(TesselUtils::trimView(text)); }
+
 bool isThere(const TesselMetricSource* player) {
     if (!player) TESSEL_LOGW(nullptr, "player is null");
     return player != nullptr;
@@ -220,11 +222,7 @@ public:
 
     std::string text(const TesselOptionKey& key) const { return mPlayer.getStringOption(key, ""); }
 
-    std::string trimmedText(const TesselOptionKey& key) const {
-        const std::string whole = text(key);
-        std::string_view view = whole;
-        return std::string(TesselUtils::trimView(view));
-    }
+    std::string trimmedText(const TesselOptionKey& key) const { return trimmed(text(key)); }
 
     void readSpeed() {
         constexpr int64_t kBytesPerKbit = 125;
@@ -278,7 +276,7 @@ public:
             {"X-Server-Ip: ", &Log::responseHeaderXServerIp}, {"Via: ", &Log::responseHeaderVia}};
         for (const std::string& line : TesselUtils::split(text(MEDIA_PLAYER_OPTION_GET_RES_HEADERS), "\r\n"))
             for (const auto& [start, member] : kHeaders)
-                if (line.starts_with(start)) mLog.*member = line.substr(start.size());
+                if (line.starts_with(start)) mLog.*member = trimmed(line.substr(start.size()));
     }
 
     void readTracks() {

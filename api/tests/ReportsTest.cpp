@@ -1,6 +1,7 @@
 // Whether the quality events say what happened in a real play.
 #include <gmock/gmock.h>
 
+#include <cerrno>
 #include <numeric>
 #include <thread>
 
@@ -45,6 +46,15 @@ protected:
         std::vector<int64_t> values;
         for (const Json& event : journal->events(key)) values.push_back(event.getLong(field));
         return values;
+    }
+    // Server, redirect and socket error of each event. Sessions end in any order.
+    Lines connections(const std::string& key) const {
+        Lines lines;
+        for (const Json& event : journal->events(key))
+            lines.push_back(event.getString("cdn_ip") + ", " + event.getString("redirect_ip") + ", " +
+                            std::to_string(event.getInt("socket_err_type")) + ", " +
+                            std::to_string(event.getInt("socket_err_code")));
+        return lines;
     }
     int64_t sum(const std::string& key, const char* field) const {
         const std::vector<int64_t> values = numbers(key, field);
@@ -171,6 +181,36 @@ TEST_F(Reports, ASessionThatIsLeftForTheOtherLineKeepsItsError) {
     ASSERT_TRUE(await({"video true"}));
     EXPECT_EQ(stopAndReport().getInt("code"), 0);
     EXPECT_THAT(numbers("session_stop", "code"), ElementsAre(kNotFound, 0));
+}
+
+TEST_F(Reports, ASessionNamesTheServerToWhichItWasRedirected) {
+    test::LiveOrigin other({.address = "127.0.0.2", .joinAfterMs = 1500});
+    origin.setAnswer("/", {302, other.url("/live/h264_aac.flv")});
+    playSample();
+    ASSERT_TRUE(await({"event session_first_frame"}));
+    origin.clearAnswers();
+    other.dropClients();
+    ASSERT_TRUE(await({"event session_start", "event session_first_frame"}));
+    release();  // the last engines' events come with their end
+    EXPECT_THAT(
+        connections("session_stop"),
+        UnorderedElementsAre("none, 127.0.0.2, 2, " + std::to_string(ECONNRESET), "127.0.0.1, none, -1, 0"));
+}
+
+TEST_F(Reports, ASessionThatFailsNamesItsOwnServerAndError) {
+    test::LiveOrigin other({.address = "127.0.0.2"});
+    other.setAnswer("/", {.status = 404});
+    origin.setRefusing(true);
+    const auto line = [](const test::LiveOrigin& server) { return Json().put("flv", server.url("/a.flv")); };
+    const Json lines = Json().put("main", line(origin)).put("backup", line(other));
+    playDescription(Json().put("data", Json().put("hd", lines)).toString());
+    ASSERT_TRUE(await({"event play_error", "event play_error"}));
+    release();  // the last engines' events come with their end
+    EXPECT_THAT(connections("session_stop"),
+                AllOf(Contains("127.0.0.1, none, 0, " + std::to_string(ECONNREFUSED)),
+                      Contains("127.0.0.2, none, -1, 0")));
+    EXPECT_EQ(journal->events("play_error").at(0).getString("cdn_ip"), "127.0.0.1");
+    EXPECT_EQ(journal->events("play_error").at(1).getString("cdn_ip"), "127.0.0.2");
 }
 
 TEST_F(Reports, ReachTheHostsFolderWithoutTheStreamsKey) {

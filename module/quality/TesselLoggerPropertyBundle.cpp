@@ -133,6 +133,11 @@ void TesselLoggerPropertyBundle::setServerIp(const std::string& ip, bool isFromP
     play.address.ipFromPlayerCore = isFromPlayerCore;
 }
 
+void TesselLoggerPropertyBundle::forgetServer() {
+    setServerIp(kNoText, false);
+    play.address.redirectIp = kNoText;
+}
+
 void TesselLoggerPropertyBundle::setDnsSymbol(const std::string& symbol) {
     if (!symbol.empty()) play.dns.evaluatorSymbol = symbol;
 }

@@ -645,6 +645,7 @@ struct TesselLoggerPropertyBundle {
     void setPlayFormat(TesselFormat suggested, TesselFormat used);
     void setPlayProtocol(TesselProtocol suggested, TesselProtocol used);
     void setServerIp(const std::string& ip, bool isFromPlayerCore);
+    void forgetServer();  // the next session may have another one
     void setDnsSymbol(const std::string& symbol);
     void setRedirectInfo(int32_t use, const std::string& ip, const std::string& port);
     // nodeType: 0 the local resolver, 1 and 2 one over HTTP.
