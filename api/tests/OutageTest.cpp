@@ -21,7 +21,7 @@ struct OutageCase {
     // What happens inside the first notice that begins so. The last is always the host's stop.
     std::vector<std::pair<const char*, void (*)(Outage&)>> steps;
     std::vector<int64_t> errors;       // in the events play_error
-    std::vector<const char*> servers;  // of the sessions; empty: not looked at
+    std::vector<const char*> servers;  // of the sessions
     bool hasBackup = false;
 };
 
@@ -96,7 +96,7 @@ const OutageCase kOutages[] = {
     {"ChangeToADeadLine",
      {{"audio", [](Outage& o) { o.backup.setAnswer("/", {.status = 404}), drop(o); }}, {"stall end", stop}},
      {kBroken, kNotFound},
-     {},
+     {kMainIp, kBackupIp, kMainIp},
      true},
     {"DropAfterARedirect",
      {{"Preparing",
@@ -106,7 +106,7 @@ const OutageCase kOutages[] = {
       {"audio", [](Outage& o) { heal(o), o.backup.dropClients(); }},
       {"stall end", stop}},
      {kBroken},
-     {}},
+     {kBackupIp, kMainIp}},
     {"DropOfSoundAlone",
      {{"Preparing", takePicturesAway}, {"Playing", drop}, {"stall end", stop}},
      {kBroken},
@@ -155,9 +155,7 @@ TEST_P(Outage, IsOneStallForTheHostAndInTheEvents) {
         const std::string redirected = event.getString("redirect_ip");
         servers.push_back(redirected == "none" ? event.getString("cdn_ip") : redirected);
     }
-    if (!outage.servers.empty()) {
-        EXPECT_THAT(servers, UnorderedElementsAreArray(outage.servers));
-    }
+    EXPECT_THAT(servers, UnorderedElementsAreArray(outage.servers));
 }
 
 INSTANTIATE_TEST_SUITE_P(Kinds, Outage, ValuesIn(kOutages), [](const auto& info) { return info.param.name; });
