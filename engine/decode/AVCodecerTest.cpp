@@ -3,9 +3,13 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <filesystem>
+#include <fstream>
+
 #include "engine/decode/PictureTimes.h"
 #include "engine/demux/TestInput.h"
 #include "engine/demux/TestRemux.h"
+#include "runtime/engine/AVConfig.h"
 #include "runtime/engine/QxGlobalConfig.h"
 #include "runtime/engine/StreamParameter.h"
 #include "runtime/kit/Md5.h"
@@ -149,6 +153,44 @@ TEST(FFVCodecer, ShowsNoPictureFromBeforeTheCutOfAFile) {
         const Decoding decoding(path);
         ASSERT_FALSE(decoding.videoTimes.empty());
         EXPECT_NEAR(decoding.videoTimes.front(), 0, 200);
+    }
+}
+
+TEST(AVCodecer, DecodesWithAsManyThreadsAsTheHostWants) {
+    struct Owner final : AVValue {
+        int getRefValue(uint32_t key, RefDyn* out) override {
+            if (keyId(key) != key::kConfig) return -1;
+            out->assign(config.get());
+            return 0;
+        }
+        plinthkit::RefPtr<AVConfig> config = plinthkit::makeRef<AVConfig>();
+    };
+    // Those that an earlier test has joined may still be listed, so the new ones inherit a name.
+    const auto countThreads = [](const std::string& name) {
+        int count = 0;
+        for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
+            std::ifstream file(thread.path() / "comm");
+            std::string line;
+            count += std::getline(file, line) && line == name;
+        }
+        return count;
+    };
+    TestInput input;
+    ASSERT_EQ(input.open(TEST_DATA_DIR "/vvc_anamorphic.flv"), 0);
+    const PacketPtr packet = makePacket();
+    while (!input.demuxer->format(AVSource::kVideo)) ASSERT_GE(input.demuxer->read(packet.get()), 0);
+    const std::unique_ptr<AVBuffer> parameter(
+        input.demuxer->format(AVSource::kVideo)->toParameter(AVSource::kVideo));
+
+    for (const int threads : {2, 5}) {
+        Owner owner;
+        owner.config->setIntValue(option::kVvcThreadNum, threads);
+        FFVCodecer codecer(0);
+        codecer.setNotifyer(&owner);
+        const std::string name = "opens " + std::to_string(threads);
+        pthread_setname_np(pthread_self(), name.c_str());
+        ASSERT_TRUE(codecer.openCodec(*parameter));
+        EXPECT_EQ(countThreads(name), 1 + threads);
     }
 }
 

@@ -4,6 +4,7 @@
 #include "codec/vvc/vvrixdec.h"
 #include "engine/decode/OwnBackend.h"
 #include "engine/decode/PictureTimes.h"
+#include "engine/player/AVNode.h"
 #include "runtime/engine/AVLogger.h"
 #include "runtime/engine/AVNumbers.h"
 #include "runtime/engine/CodecId.h"
@@ -138,8 +139,9 @@ std::unique_ptr<CodecBackend> openVvcBackend(AVBuffer& parameter, AVValue& optio
     const Owner<vvrixdec_param, vvrixdec_release_param> settings(vvrixdec_get_default_param());
     if (!framing || !settings) return nullptr;
     vvrixdec_set_param_integer_info(settings.get(), "threads", usableThreads(INT32_MAX));
+    const auto config = refValue<AVConfig>(options, key::kConfig);
     for (const auto& setting : kSettings) {
-        const int32_t value = options.getIntValue(setting.option, 0);
+        const int32_t value = config ? config->getIntValue(setting.option, 0) : 0;
         if (value > 0) vvrixdec_set_param_integer_info(settings.get(), setting.key, value);
     }
     vvrixdec_handle* decoder = vvrixdec_create(settings.get());
