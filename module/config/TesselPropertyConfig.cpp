@@ -21,8 +21,8 @@ constexpr Default<int32_t> kSetterInts[] = {
     {"SarnexKeySetDefaultBufferingEndMs", 0},
     {"SarnexKeySetBufferingEndIgnoreVideo", 0},
     {"SarnexKeySetStartPlayAudioBufferThresholdMs", -1},
-    {"SarnexKeySetKernelOpenFailRetry", 1},
-    {"SarnexKeySetABRAlgorithm", 1},
+    {"SarnexKeySetKernelOpenFailRetry", 1},  // no effect
+    {"SarnexKeySetABRAlgorithm", 1},         // no effect
     {"SarnexKeySetEnableRealAutoResolution", 0},
     {"SarnexKeySetMaxCacheSeconds", 0},
     {"SarnexKeySetOpenTextureRender", 0},
@@ -38,7 +38,7 @@ constexpr Default<int32_t> kSetterInts[] = {
     {"SarnexKeySetSoftwareDecodeForbidden", 0},  // no effect
     {"SarnexKeySetMediaCodecBlockMode", 0},
     {"SarnexKeySetMediaCodecUseCodec2", 0},
-    {"SarnexKeySetMediaCodecCheckSideData", 1},
+    {"SarnexKeySetMediaCodecCheckSideData", 1},  // no effect
     {"SarnexKeySetHurryEnable", 0},
     {"SarnexKeySetHurryTime", 0},
     {"SarnexKeySetHurrySpeed", 0},
@@ -56,8 +56,8 @@ constexpr Default<int32_t> kSetterInts[] = {
     {"SarnexKeySetViewSize", 0},  // no effect
     {"SarnexKeySetEnableSeiUpload", 0},
     {"SarnexKeySetHurryType", 0},
-    {"SarnexKeySetEnableFastOpenStream", 0},
-    {"SarnexKeySetAutoStatus", 0},  // no effect
+    {"SarnexKeySetEnableFastOpenStream", 0},  // no effect
+    {"SarnexKeySetAutoStatus", 0},            // no effect
     {"SarnexKeySetFreeFlowStatus", 0},
     {"SarnexKeySetViewAlignMode", 0},            // no effect
     {"SarnexKeySetSupportPIPMode", 0},           // no effect

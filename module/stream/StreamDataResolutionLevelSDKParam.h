@@ -39,7 +39,7 @@ public:
     TESSEL_VALUE(int32_t, HlsLiveStartIndex, -3);
     TESSEL_VALUE(int32_t, SkipBufferingBeforeFirstFrame, 0);
     TESSEL_VALUE(int32_t, NotifyCompletedImmediately, 1);
-    TESSEL_VALUE(int32_t, EnableFastOpen, 1);
+    TESSEL_VALUE(int32_t, EnableFastOpen, 1);      // no effect
     TESSEL_VALUE(int32_t, EnableBufferDataMs, 0);  // no effect
     TESSEL_VALUE(int32_t, EnableLowLatencyFLV, 0);
     TESSEL_VALUE(int32_t, BufferDataMs, -1);
@@ -53,7 +53,7 @@ public:
     TESSEL_VALUE(int32_t, SocketReceiveBufferSize, -1);
     TESSEL_VALUE(int32_t, EnableAdaptOfP2pAndLowLatency, 0);
     TESSEL_VALUE(int32_t, DefaultP2PFastOpenDuration, -1500);
-    TESSEL_VALUE(int32_t, QXMPDnsParseEnable, 0);
+    TESSEL_VALUE(int32_t, QXMPDnsParseEnable, 0);  // no effect
     TESSEL_VALUE(int32_t, QXMPDnsParseTimeout, 5000000);
     TESSEL_VALUE(int32_t, EnableSaveSCFG, 0);            // no effect
     TESSEL_VALUE(int32_t, EnableNetworkClass, 0);        // no effect
@@ -62,11 +62,11 @@ public:
     TESSEL_VALUE(int32_t, EnableCertVerify, 1);  // 0 accepts any TLS peer
     TESSEL_VALUE(int32_t, EnableHttpKeepOriginHost, 0);
     TESSEL_VALUE(int32_t, PreNodeSelectionTTL, -1);
-    TESSEL_VALUE(int32_t, ProtocolDowngrade, 0);  // no effect
-    TESSEL_VALUE(int32_t, ProtocolRetryTimes, 3);
-    TESSEL_VALUE(int32_t, EnableClosePlayRetry, 0);
-    TESSEL_VALUE(int32_t, EnableDnsOptimizer, 1);  // no effect
-    TESSEL_VALUE(int32_t, UdpRealSpeed, 1);
+    TESSEL_VALUE(int32_t, ProtocolDowngrade, 0);              // no effect
+    TESSEL_VALUE(int32_t, ProtocolRetryTimes, 3);             // no effect
+    TESSEL_VALUE(int32_t, EnableClosePlayRetry, 0);           // no effect
+    TESSEL_VALUE(int32_t, EnableDnsOptimizer, 1);             // no effect
+    TESSEL_VALUE(int32_t, UdpRealSpeed, 1);                   // no effect
     TESSEL_VALUE(int64_t, StallRetryTimeIntervalManager, 0);  // counts only when given
     TESSEL_VALUE(int32_t, RetryCountLimit, 50);               // no effect
     TESSEL_VALUE(int32_t, RetryTimeInterval, 5000);           // no effect
@@ -75,9 +75,9 @@ public:
     TESSEL_VALUE(int32_t, EnableLatencyNetworkAdaptOnRetry, 1);
     TESSEL_VALUE(int32_t, P2PFastOpenDuration, -1);
     TESSEL_VALUE(std::string, TavroScheduleStatus);
-    TESSEL_VALUE(int32_t, CmafEnableDowngrade, 0);  // no effect
-    TESSEL_VALUE(int32_t, NetWorkTimeoutMs, -1);    // no effect
-    TESSEL_VALUE(int32_t, EnableTcpFastOpen, 0);
+    TESSEL_VALUE(int32_t, CmafEnableDowngrade, 0);          // no effect
+    TESSEL_VALUE(int32_t, NetWorkTimeoutMs, -1);            // no effect
+    TESSEL_VALUE(int32_t, EnableTcpFastOpen, 0);            // no effect
     TESSEL_VALUE(int32_t, CmafOptimizeRetry, 0);            // no effect
     TESSEL_VALUE(int32_t, EnableNodeOptimizeByDefault, 0);  // no effect
     TESSEL_VALUE(int32_t, AlwaysActiveCellularOn, 0);
@@ -111,22 +111,22 @@ public:
     TESSEL_VALUE(int32_t, EnableForcedAutomaticSwitch, 0);   // no effect
     TESSEL_VALUE(int32_t, EnableVideoMpdRefresh, 1);         // no effect
     TESSEL_VALUE(int32_t, EnableABRCheckEnhance, 0);         // no effect
-    TESSEL_VALUE(int32_t, ABRCheckInterval, 1000);
+    TESSEL_VALUE(int32_t, ABRCheckInterval, 1000);           // no effect
     TESSEL_VALUE(int32_t, ABRMethod, -1);
     TESSEL_VALUE(int32_t, ReplaceABRSwitchReportingWithBrevanSwitch, 0);
-    TESSEL_VALUE(int32_t, ABRBufferThreshold, -1);
-    TESSEL_VALUE(int32_t, ABRBitrate4UpCeiling, 1000000);
-    TESSEL_VALUE(float, ABRLowThreshold, 0.0f);
-    TESSEL_VALUE(float, ABRHighThreshold, 0.0f);
+    TESSEL_VALUE(int32_t, ABRBufferThreshold, -1);         // no effect
+    TESSEL_VALUE(int32_t, ABRBitrate4UpCeiling, 1000000);  // no effect
+    TESSEL_VALUE(float, ABRLowThreshold, 0.0f);            // no effect
+    TESSEL_VALUE(float, ABRHighThreshold, 0.0f);           // no effect
     TESSEL_VALUE(int32_t, ABROptimumStartupBiterateEnabled, 0);
-    TESSEL_VALUE(float, ABRRebufferPenalty, 0.0f);
-    TESSEL_VALUE(float, ABRTargetBuffer, 0.0f);
-    TESSEL_VALUE(float, ABRSafeBuffer, 0.0f);
-    TESSEL_VALUE(float, ABRKpForPID, 0.0f);
-    TESSEL_VALUE(float, ABRKiForPID, 0.0f);
-    TESSEL_VALUE(float, ABRKdForPID, 0.0f);
-    TESSEL_VALUE(float, ABRBandwidthDownParameter, 0.0f);
-    TESSEL_VALUE(int32_t, ABRCounterThreshold, -1);
+    TESSEL_VALUE(float, ABRRebufferPenalty, 0.0f);                         // no effect
+    TESSEL_VALUE(float, ABRTargetBuffer, 0.0f);                            // no effect
+    TESSEL_VALUE(float, ABRSafeBuffer, 0.0f);                              // no effect
+    TESSEL_VALUE(float, ABRKpForPID, 0.0f);                                // no effect
+    TESSEL_VALUE(float, ABRKiForPID, 0.0f);                                // no effect
+    TESSEL_VALUE(float, ABRKdForPID, 0.0f);                                // no effect
+    TESSEL_VALUE(float, ABRBandwidthDownParameter, 0.0f);                  // no effect
+    TESSEL_VALUE(int32_t, ABRCounterThreshold, -1);                        // no effect
     TESSEL_VALUE(int32_t, ABRShouldUsePenalized, -1);                      // no effect
     TESSEL_VALUE(int32_t, ABRUpgradeTimeThresholdInMilliseconds, -1);      // no effect
     TESSEL_VALUE(int32_t, ABRSwitchNumberThreshold, -1);                   // no effect
@@ -144,19 +144,19 @@ public:
     TESSEL_VALUE(int32_t, TargetOriginBitRate, 0);
     TESSEL_VALUE(int32_t, EnableAbrCodecCheck, 0);                        // no effect
     TESSEL_VALUE(std::vector<std::string>, LowNetTypeDisableSwitchList);  // no effect
-    TESSEL_VALUE(int64_t, SmoothSwitchBufferThreshold, 0);
-    TESSEL_VALUE(std::string, preplay_default);  // no effect
+    TESSEL_VALUE(int64_t, SmoothSwitchBufferThreshold, 0);                // no effect
+    TESSEL_VALUE(std::string, preplay_default);                           // no effect
     TESSEL_VALUE(int32_t, enable_preplay_lowres_startplay, 0);
-    TESSEL_VALUE(int32_t, EnableABRUsePredictBandwidth, 0);
-    TESSEL_VALUE(int32_t, EnableResSwitchCheckType, 0);  // no effect
+    TESSEL_VALUE(int32_t, EnableABRUsePredictBandwidth, 0);  // no effect
+    TESSEL_VALUE(int32_t, EnableResSwitchCheckType, 0);      // no effect
     TESSEL_VALUE(int32_t, AbrStrategyDelaySwitchTime, -1);
     TESSEL_VALUE(int32_t, EnableExternalSmoothSwitch, 0);
     TESSEL_VALUE(int32_t, TavroSmoothSwitchAvailable, 0);       // no effect
     TESSEL_VALUE(int32_t, EnableFixLiveStreamStrategyLeak, 0);  // no effect
-    TESSEL_VALUE(int32_t, EnableKeyFrameGetPredictBitrate, 0);
-    TESSEL_VALUE(int32_t, EnableCloseIOImmediately, 0);       // no effect
-    TESSEL_VALUE(int32_t, EnableABRStrategySingleThread, 0);  // no effect
-    TESSEL_VALUE(std::string, StartupResList);                // no effect
+    TESSEL_VALUE(int32_t, EnableKeyFrameGetPredictBitrate, 0);  // no effect
+    TESSEL_VALUE(int32_t, EnableCloseIOImmediately, 0);         // no effect
+    TESSEL_VALUE(int32_t, EnableABRStrategySingleThread, 0);    // no effect
+    TESSEL_VALUE(std::string, StartupResList);                  // no effect
     TESSEL_VALUE(int32_t, EnableFLVDummyABR, 0);
     TESSEL_VALUE(int32_t, EnablePlovikResolutionDegrade, 0);
     TESSEL_VALUE(int32_t, EnableABRDegradeResResetStallCount, 0);
@@ -187,7 +187,7 @@ public:
     TESSEL_VALUE(int32_t, EnableUpdateAlgoSei, 1);  // no effect
     TESSEL_VALUE(int32_t, CheckSeiSource, 0);
     TESSEL_VALUE(std::vector<std::string>, SeiSource);
-    TESSEL_VALUE(int32_t, EnableCheckDropAudio, 0);
+    TESSEL_VALUE(int32_t, EnableCheckDropAudio, 0);  // no effect
     TESSEL_VALUE(int32_t, AVNoSyncThreshold, 10000);
     TESSEL_VALUE(int32_t, AlwaysDoAVSync, 0);
     TESSEL_VALUE(int32_t, EnableCheckPacketCorrupt, 0);
@@ -220,12 +220,12 @@ public:
     TESSEL_VALUE(int32_t, AudioOutputDeviceTypeReportEnable, 1);
     TESSEL_VALUE(int32_t, ThirdPubAudioBalanceEnable, 0);
     TESSEL_VALUE(int32_t, EnableAudioLoudnessStrategy3, 0);
-    TESSEL_VALUE(float, AudioLoudnessStrategy3NoiseGateCompressRatio, 0.67f);
-    TESSEL_VALUE(float, AudioLoudnessStrategy3DrcCompressorRatio, 2.5f);
+    TESSEL_VALUE(float, AudioLoudnessStrategy3NoiseGateCompressRatio, 0.67f);   // no effect
+    TESSEL_VALUE(float, AudioLoudnessStrategy3DrcCompressorRatio, 2.5f);        // no effect
     TESSEL_VALUE(int32_t, AudioLoudnessStrategy3IsFixedDrcCompressorRatio, 0);  // no effect
-    TESSEL_VALUE(float, AudioLoudnessStrategy3GainSmoothingInSeconds, 0.5f);
-    TESSEL_VALUE(float, AudioLoudnessStrategy3LimiterMakeupGain, 1.0f);
-    TESSEL_VALUE(float, AudioLoudnessStrategy3MaxGain, 32.0f);
+    TESSEL_VALUE(float, AudioLoudnessStrategy3GainSmoothingInSeconds, 0.5f);    // no effect
+    TESSEL_VALUE(float, AudioLoudnessStrategy3LimiterMakeupGain, 1.0f);         // no effect
+    TESSEL_VALUE(float, AudioLoudnessStrategy3MaxGain, 32.0f);                  // no effect
     TESSEL_VALUE(int32_t, EnableTonalkitProcess, 0);
     TESSEL_VALUE(int32_t, EnableRenderCallbackOpt, 0);
     TESSEL_VALUE(int32_t, EnableAudioLiveBalance3Fallback, 0);
@@ -261,12 +261,12 @@ public:
     TESSEL_VALUE(int32_t, EnableSoftwareDecoderFirst, 0);  // no effect
     TESSEL_VALUE(int32_t, EnableSoftwareDecoderLowLatency, 0);
     TESSEL_VALUE(int32_t, EnableDirectSetDefaultCodecId, 1);
-    TESSEL_VALUE(int32_t, EnableMediaCodecLowLatency, 0);  // no effect
-    TESSEL_VALUE(int32_t, EnableThreadPool, 0);            // no effect
-    TESSEL_VALUE(int32_t, EnableFallbackSwDec, 1);
-    TESSEL_VALUE(int32_t, EnableCheckMediaCodecStatus, 0);  // no effect
-    TESSEL_VALUE(int32_t, MediaCodecCheckInterval, -1);
-    TESSEL_VALUE(int32_t, MediaCodecDeadTimeThresh, -1);
+    TESSEL_VALUE(int32_t, EnableMediaCodecLowLatency, 0);      // no effect
+    TESSEL_VALUE(int32_t, EnableThreadPool, 0);                // no effect
+    TESSEL_VALUE(int32_t, EnableFallbackSwDec, 1);             // no effect
+    TESSEL_VALUE(int32_t, EnableCheckMediaCodecStatus, 0);     // no effect
+    TESSEL_VALUE(int32_t, MediaCodecCheckInterval, -1);        // no effect
+    TESSEL_VALUE(int32_t, MediaCodecDeadTimeThresh, -1);       // no effect
     TESSEL_VALUE(int32_t, EnableSplitStream, 0);               // no effect
     TESSEL_VALUE(int32_t, EnablePixelFormatFullRange, 0);      // no effect
     TESSEL_VALUE(int32_t, CodecFallbackErrorSolverEnable, 0);  // no effect
@@ -280,7 +280,7 @@ public:
     TESSEL_VALUE(int32_t, VVCWppMode, 0);
     TESSEL_VALUE(int32_t, VVCThreadNum, 0);
     TESSEL_VALUE(int32_t, VVCParallelFrames, 0);
-    TESSEL_VALUE(int32_t, VVCAdvancedSimd, 0);
+    TESSEL_VALUE(int32_t, VVCAdvancedSimd, 0);            // no effect
     TESSEL_VALUE(int32_t, EnableTextureRenderUseGL3, 0);  // no effect
     TESSEL_VALUE(int32_t, SetLooperTimeoutMs, 0);
     TESSEL_VALUE(int32_t, FormaterSleepDurationMs, -1);          // no effect
@@ -288,17 +288,17 @@ public:
     TESSEL_VALUE(int32_t, FormaterMaxCacheSleepDurationMs, -1);  // no effect
     TESSEL_VALUE(int32_t, EnableMediaCodecFairMutex, -1);        // no effect
     TESSEL_VALUE(int32_t, EnableMediaCodecPipeline, -1);         // no effect
-    TESSEL_VALUE(int32_t, FrameNumsInMediaCodec, 7);
-    TESSEL_VALUE(int32_t, EnableMediaCodecMonitor, -1);     // no effect
-    TESSEL_VALUE(int32_t, EnableMediaCodecDeathCheck, -1);  // no effect
-    TESSEL_VALUE(int32_t, MediaCodecDeathCheckIntervalMs, -1);
-    TESSEL_VALUE(int32_t, MediaCodecDeathCheckTimeoutMs, -1);
-    TESSEL_VALUE(int32_t, EnableCheckFFRetCode, 1);       // no effect
-    TESSEL_VALUE(int32_t, ForceDisableTextureRender, 0);  // no effect
+    TESSEL_VALUE(int32_t, FrameNumsInMediaCodec, 7);             // no effect
+    TESSEL_VALUE(int32_t, EnableMediaCodecMonitor, -1);          // no effect
+    TESSEL_VALUE(int32_t, EnableMediaCodecDeathCheck, -1);       // no effect
+    TESSEL_VALUE(int32_t, MediaCodecDeathCheckIntervalMs, -1);   // no effect
+    TESSEL_VALUE(int32_t, MediaCodecDeathCheckTimeoutMs, -1);    // no effect
+    TESSEL_VALUE(int32_t, EnableCheckFFRetCode, 1);              // no effect
+    TESSEL_VALUE(int32_t, ForceDisableTextureRender, 0);         // no effect
     TESSEL_VALUE(int32_t, EnableFrameNotifyOpt, 1);
     TESSEL_VALUE(std::string, drType);
     TESSEL_VALUE(int32_t, RenderType, 4);
-    TESSEL_VALUE(int32_t, EnableOpenOtherCodec, 1);
+    TESSEL_VALUE(int32_t, EnableOpenOtherCodec, 1);  // no effect
     TESSEL_VALUE(int32_t, EnableVRR, 0);
     TESSEL_VALUE(int32_t, EnableSoftwareDecode, 0);
     TESSEL_VALUE(int32_t, EnableFixIsStreamReceivedOnTextureRender, 0);  // no effect
@@ -313,8 +313,8 @@ public:
     TESSEL_VALUE(int32_t, ForceDecodeSwitch, 0);                  // no effect
     TESSEL_VALUE(int32_t, ForceDecodeMsGaps, 0);                  // no effect
     TESSEL_VALUE(int32_t, ForceRenderMsGaps, 0);                  // no effect
-    TESSEL_VALUE(int32_t, EnableHevrixCppCodecOpt, 0);
-    TESSEL_VALUE(int32_t, AllowUnlockedIsVideoEffectUsed, 1);  // no effect
+    TESSEL_VALUE(int32_t, EnableHevrixCppCodecOpt, 0);            // no effect
+    TESSEL_VALUE(int32_t, AllowUnlockedIsVideoEffectUsed, 1);     // no effect
 
     // Reporting, logging and other switches
     TESSEL_VALUE(int32_t, EnableAsync, 0);  // no effect
@@ -421,7 +421,7 @@ public:
             TESSEL_VALUE(std::vector<int32_t>, ExcludeNetTypes);       // no effect
             TESSEL_VALUE(int32_t, OnlyFerrioAdjustNetworkTimeout, 0);  // no effect
             TESSEL_VALUE(int32_t, NetworkTimeout, 10000);              // no effect
-            TESSEL_VALUE(int32_t, ClosePlayerInternalRetryOpen, 0);
+            TESSEL_VALUE(int32_t, ClosePlayerInternalRetryOpen, 0);    // no effect
             TESSEL_VALUE(int32_t, BufferingTimeout, 10000);
             TESSEL_VALUE(int32_t, FerrioRWTimeout, 10000);  // no effect
         };
@@ -471,10 +471,10 @@ public:
         using TesselJSONRecord::TesselJSONRecord;
         TESSEL_VALUE(int32_t, Enable, 0);
         TESSEL_VALUE(int32_t, Type, -1);
-        TESSEL_VALUE(float, Predelay, -1.0f);
-        TESSEL_VALUE(float, Pregain, -1.0f);
-        TESSEL_VALUE(int32_t, Ratio, -1);
-        TESSEL_VALUE(int32_t, Threshold, -1);
+        TESSEL_VALUE(float, Predelay, -1.0f);  // no effect
+        TESSEL_VALUE(float, Pregain, -1.0f);   // no effect
+        TESSEL_VALUE(int32_t, Ratio, -1);      // no effect
+        TESSEL_VALUE(int32_t, Threshold, -1);  // no effect
     };
     AudioEffectCompressor audioEffectCompressor{this, "AudioEffectCompressor"};
 
@@ -518,7 +518,7 @@ public:
         TESSEL_VALUE(int32_t, HurryMillisecond, 0);
         TESSEL_VALUE(int32_t, HurryInterval, 1000);
         TESSEL_VALUE(int32_t, HurryOnceMax, 5000);
-        TESSEL_VALUE(int32_t, HurryCacheType, 0);
+        TESSEL_VALUE(int32_t, HurryCacheType, 0);  // no effect
         TESSEL_VALUE(int32_t, HurryLogEnable, 0);
         TESSEL_VALUE(int32_t, HurryStartMs, -1);
         TESSEL_VALUE(int32_t, EnableHurryStartMs, 1);
@@ -526,11 +526,11 @@ public:
         TESSEL_VALUE(int32_t, SlowTime, -1);
         TESSEL_VALUE(int32_t, SlowMillisecond, -1);
         TESSEL_VALUE(float, SlowSpeed, -1.0f);
-        TESSEL_VALUE(int32_t, HurryStopType, 0);
+        TESSEL_VALUE(int32_t, HurryStopType, 0);  // no effect
         TESSEL_VALUE(int32_t, MinBufferStopDrop, 0);
         TESSEL_VALUE(int32_t, MaxDropFrameCost, 0);
-        TESSEL_VALUE(int32_t, EnableFixPtsShift, 0);
-        TESSEL_VALUE(int32_t, HurryDelayIncThreshold, 0);
+        TESSEL_VALUE(int32_t, EnableFixPtsShift, 0);       // no effect
+        TESSEL_VALUE(int32_t, HurryDelayIncThreshold, 0);  // no effect
         TESSEL_VALUE(int32_t, EnableSkipOnBufferingEnd, 0);
         TESSEL_VALUE(int32_t, EnableCheckDropTimeCost, 0);  // no effect
         TESSEL_VALUE(int32_t, BufferingStartIDLTime, 0);
@@ -547,22 +547,22 @@ public:
 
     struct DropFrameConfig : TesselJSONRecord<DropFrameConfig> {
         using TesselJSONRecord::TesselJSONRecord;
-        TESSEL_VALUE(int32_t, Enable, 0);                // no effect
-        TESSEL_VALUE(int32_t, EnableDropFrameRetry, 0);  // no effect
-        TESSEL_VALUE(float, DropFrameRateLimit, -1.0f);  // no effect
-        TESSEL_VALUE(int32_t, MinDurationToRetry, -1);   // no effect
-        TESSEL_VALUE(int32_t, EnableDynamicFrameDropping, 0);
-        TESSEL_VALUE(int32_t, DynamicFrameDroppingMultiple, -1);
-        TESSEL_VALUE(int32_t, DynamicFrameDroppingCheckPeriod, -1);
-        TESSEL_VALUE(int32_t, DynamicDroppingCheckCount, -1);
+        TESSEL_VALUE(int32_t, Enable, 0);                            // no effect
+        TESSEL_VALUE(int32_t, EnableDropFrameRetry, 0);              // no effect
+        TESSEL_VALUE(float, DropFrameRateLimit, -1.0f);              // no effect
+        TESSEL_VALUE(int32_t, MinDurationToRetry, -1);               // no effect
+        TESSEL_VALUE(int32_t, EnableDynamicFrameDropping, 0);        // no effect
+        TESSEL_VALUE(int32_t, DynamicFrameDroppingMultiple, -1);     // no effect
+        TESSEL_VALUE(int32_t, DynamicFrameDroppingCheckPeriod, -1);  // no effect
+        TESSEL_VALUE(int32_t, DynamicDroppingCheckCount, -1);        // no effect
     };
     DropFrameConfig dropFrameConfig{this, "DropFrameConfig"};
 
     struct FLVTagBaseSpeed : TesselJSONRecord<FLVTagBaseSpeed> {
         using TesselJSONRecord::TesselJSONRecord;
         TESSEL_VALUE(int32_t, Enable, 0);
-        TESSEL_VALUE(int32_t, EnableAudioTag, 0);  // no effect
-        TESSEL_VALUE(int32_t, UpdateInterval, -1);
+        TESSEL_VALUE(int32_t, EnableAudioTag, 0);   // no effect
+        TESSEL_VALUE(int32_t, UpdateInterval, -1);  // no effect
         TESSEL_VALUE(int32_t, UpperBound, -1);
         TESSEL_VALUE(int32_t, LowerBound, -1);
         TESSEL_VALUE(int32_t, WindowLength, -1);
@@ -586,7 +586,7 @@ public:
         TESSEL_VALUE(int32_t, EnableSyncStall, 0);
         TESSEL_VALUE(int32_t, VideoSyncStallThreshold, 200);
         TESSEL_VALUE(int32_t, EnableEffectProcessStall, 0);
-        TESSEL_VALUE(int32_t, VideoEffectProcessStallThreshold, 200);
+        TESSEL_VALUE(int32_t, VideoEffectProcessStallThreshold, 200);  // no effect
         TESSEL_VALUE(int32_t, AudioEffectProcessStallThreshold, 200);
         TESSEL_VALUE(int32_t, EnableRenderStall, 0);
         TESSEL_VALUE(int32_t, VideoRenderStallThreshold, 200);
