@@ -44,7 +44,8 @@ void makeConfigAndRead(benchmark::State& state) {
         config.setStreamData(documentText());
         config.setResolution(module::TesselResolution::HD, false);
         config.setFormat(module::TesselFormat::FLV, false);
-        benchmark::DoNotOptimize(config.getCurrentSDKParam()->MaxCacheSeconds.value());
+        int32_t seconds = config.getCurrentSDKParam()->MaxCacheSeconds.value();
+        benchmark::DoNotOptimize(seconds);
     }
 }
 BENCHMARK(makeConfigAndRead);

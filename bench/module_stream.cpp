@@ -44,7 +44,8 @@ void makeRecordsAndPlay(benchmark::State& state) {
         TesselStreamInfoWrapper info;
         info.setStreamData(documentText());
         benchmark::DoNotOptimize(info.getUrl(TesselResolution::HD, TesselLevel::MAIN, TesselFormat::FLV));
-        benchmark::DoNotOptimize(info.getSDKParam(TesselResolution::HD, TesselLevel::MAIN)->MaxCacheSeconds);
+        int32_t seconds = info.getSDKParam(TesselResolution::HD, TesselLevel::MAIN)->MaxCacheSeconds.value();
+        benchmark::DoNotOptimize(seconds);
     }
     state.counters["bytes"] = sizeof(module::StreamDataResolutionLevelSDKParam);
 }
@@ -53,8 +54,10 @@ BENCHMARK(makeRecordsAndPlay);
 void getSettings(benchmark::State& state) {
     static TesselStreamInfoWrapper info;
     if (state.thread_index() == 0) info.setStreamData(documentText());
-    for (auto _ : state)
-        benchmark::DoNotOptimize(info.getSDKParam(TesselResolution::HD, TesselLevel::MAIN)->MaxCacheSeconds);
+    for (auto _ : state) {
+        int32_t seconds = info.getSDKParam(TesselResolution::HD, TesselLevel::MAIN)->MaxCacheSeconds.value();
+        benchmark::DoNotOptimize(seconds);
+    }
 }
 BENCHMARK(getSettings)->Threads(1)->Threads(3);
 

@@ -1,6 +1,10 @@
 #include <SDL.h>
+#include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <list>
@@ -159,11 +163,19 @@ TEST_F(AudioOutletOnSdl, ADeviceMixesTheSourcesThatPlay) {
 }
 
 TEST_F(AudioOutletOnSdl, ALostDeviceIsOpenedAgain) {
-    setenv("SDL_DISKAUDIOFILE", "/dev/full", 1);  // SDL gives a device up when a write to it fails
+    signal(SIGPIPE, SIG_IGN);
+    ASSERT_EQ(mkfifo(mFile.c_str(), 0600), 0);
+    const int reader = ::open(mFile.c_str(), O_RDONLY | O_NONBLOCK);
+    ASSERT_GE(reader, 0);
     TestAudioPipeline pipeline;
     pipeline.script.usesSdl = true;
     pipeline.start();
     pipeline.play(100);
+    EXPECT_TRUE(pipeline.events->awaitMessage(MessageKind::kDeviceOpened));
+
+    // SDL gives a device up when a write to it fails. The next one finds no pipe, and makes a file.
+    std::filesystem::remove(mFile);
+    ::close(reader);
     EXPECT_TRUE(pipeline.events->await([](auto& log) { return log.count(MessageKind::kDeviceOpened) >= 2; }));
     EXPECT_GE(pipeline.outlet->getIntValue(key::kAudioWriteFailCount, 0), 1);
 }
