@@ -1,6 +1,7 @@
 // Makes files for tests: the tracks of a sample in another container, cut and moved in time.
 #pragma once
 
+#include <cstdint>
 #include <string>
 
 namespace com::zq::qxm::player {
