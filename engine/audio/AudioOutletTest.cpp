@@ -162,6 +162,26 @@ TEST_F(AudioOutletOnSdl, ADeviceMixesTheSourcesThatPlay) {
     EXPECT_THAT(levels, ElementsAre(1, 11, 10));
 }
 
+TEST_F(AudioOutletOnSdl, ADeviceThatClosesLeavesOneThatOpensAlone) {
+    const auto takeTurns = [] {
+        SDL_AudioSpec format{};
+        format.freq = 48000;
+        format.format = AUDIO_S16SYS;
+        format.channels = 1;
+        format.samples = 64;
+        for (int i = 0; i < 150; ++i) {
+            const SDLAudioManager::Device device = SDLAudioManager::instance().open(format);
+            ASSERT_TRUE(device);
+            std::this_thread::yield();
+            ASSERT_TRUE(SDL_WasInit(SDL_INIT_AUDIO));
+            SDLAudioManager::instance().close(device);
+        }
+    };
+    std::thread other(takeTurns);
+    takeTurns();
+    other.join();
+}
+
 TEST_F(AudioOutletOnSdl, ALostDeviceIsOpenedAgain) {
     signal(SIGPIPE, SIG_IGN);
     ASSERT_EQ(mkfifo(mFile.c_str(), 0600), 0);

@@ -94,11 +94,10 @@ void SDLAudioManager::quitIfIdle(Lock& lock) {
 SDLAudioManager::Device SDLAudioManager::open(const SDL_AudioSpec& desired) {
     platform::attachThreadToSdl();
     Lock lock(mMutex);
-    Device device = mUsers.size() >= kUnsharedDevices ? findToShare_l(desired) : nullptr;
+    Device device = mUsers.size() >= kUnsharedDevices ? share_l(desired) : nullptr;
     if (!device) device = openNew(lock, desired);
-    if (!device) device = findToShare_l(desired);
+    if (!device) device = share_l(desired);
     if (!device && mClosingDevices > 0 && awaitClosings(lock)) device = openNew(lock, desired);
-    if (device) ++mUsers[device];
     return device;
 }
 
@@ -125,7 +124,8 @@ void SDLAudioManager::openNow(Opening& opening) {
     }
     Lock lock(mMutex);
     if (!opening.isAbandoned) {
-        if (isOpen) opening.device = std::move(device);
+        // It has its user at once, or another device that closes now would end SDL's sound.
+        if (isOpen) mUsers[opening.device = std::move(device)] = 1;
         return;
     }
     lock.unlock();
@@ -134,9 +134,11 @@ void SDLAudioManager::openNow(Opening& opening) {
     quitIfIdle(lock);
 }
 
-SDLAudioManager::Device SDLAudioManager::findToShare_l(const SDL_AudioSpec& desired) const {
-    for (const auto& [device, users] : mUsers) {
-        if (device->canPlay(desired)) return device;
+SDLAudioManager::Device SDLAudioManager::share_l(const SDL_AudioSpec& desired) {
+    for (auto& [device, users] : mUsers) {
+        if (!device->canPlay(desired)) continue;
+        ++users;
+        return device;
     }
     return nullptr;
 }

@@ -42,7 +42,7 @@ private:
     void quitIfIdle(Lock& lock);
 
     Device openNew(Lock& lock, const SDL_AudioSpec& desired);
-    Device findToShare_l(const SDL_AudioSpec& desired) const;
+    Device share_l(const SDL_AudioSpec& desired);
     bool awaitClosings(Lock& lock);
 
     std::mutex mMutex;  // guards the members below
