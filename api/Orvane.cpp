@@ -133,6 +133,7 @@ void deletePlayer(Orvane* player) {
 Orvane* Orvane::create() {
     com::zq::plinthkit::setLogSink(logEngineLine);
     platform::prepareExit();
+    TesselHandler::getCppMain();  // starts the thread that releases when the system refuses another one
     return new OrvaneImpl;
 }
 

@@ -1,5 +1,6 @@
-// A host that runs out of threads: thread_limit_host COUNT URL
-// After so many have been started the system refuses more. The play either works or ends in an error.
+// A host that runs out of threads: thread_limit_host COUNT URL [notice]
+// After so many have been started the system refuses more. The play either works or ends in an error, and the
+// host then releases the player, inside that notice if told so.
 #include <dlfcn.h>
 #include <pthread.h>
 
@@ -16,13 +17,17 @@ namespace {
 
 std::atomic<int> threadsLeft = 0;
 std::latch outcome(1), gone(1);
+Orvane* player = nullptr;
+bool releasesInNotice = false;
 
 struct Viewer final : OrvaneObserver {
     ~Viewer() override { gone.count_down(); }
     void onError(Orvane*, const OrvaneError&) override { tell(); }
     void onRenderVideoFrame(Orvane*, const OrvaneVideoFrame&) override { tell(); }
     void tell() {
-        if (!mHasTold.exchange(true)) outcome.count_down();
+        if (mHasTold.exchange(true)) return;
+        if (releasesInNotice) Orvane::release(player);
+        outcome.count_down();
     }
 
     std::atomic<bool> mHasTold = false;
@@ -40,9 +45,10 @@ extern "C" [[gnu::visibility("default")]] int pthread_create(pthread_t* thread,
     return threadsLeft-- > 0 ? create(thread, attributes, function, argument) : EAGAIN;
 }
 
-int main(int, char** arguments) {
+int main(int count, char** arguments) {
     threadsLeft = std::atoi(arguments[1]);
-    Orvane* player = Orvane::create();
+    releasesInNotice = count > 3;
+    player = Orvane::create();
     player->setObserver(new Viewer);
     player->enableVideoFrameObserver(true, OrvanePixelFormatRGBA32, OrvaneVideoBufferTypeByteBuffer);
     player->setPlayUrl(arguments[2]);
