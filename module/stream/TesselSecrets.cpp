@@ -30,7 +30,8 @@ bool hideIn(TesselJSONArray& array, std::string_view name);
 
 bool hideIn(std::string& text, std::string_view name, int indent) {
     constexpr size_t kMinJson = 6;  // shorter ones hold no member
-    const bool isMeantAsJson = text.find_first_of("{}\"") != text.npos || mentionsSecret(text);
+    const bool isMeantAsJson = name.ends_with("sdk_params") || text.find_first_of("{}\"") != text.npos ||
+                               mentionsSecret(text);
     if (text.size() < kMinJson || !isMeantAsJson) return false;
 
     const auto hide = [&](auto json) {

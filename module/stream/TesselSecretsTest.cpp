@@ -22,6 +22,7 @@ TEST(Secrets, AreHiddenAtEveryDepth) {
         {R"({"a":"{\"AccessKey\":\"K\"","b":"it's","c":"AccessKey=K"})",
          R"({"a":"16 bytes, error at byte 17","b":"it's","c":"11 bytes, error at byte 1"})"},
         {R"("{\"AccessKey\":\"K\"}")", "23 bytes, a JSON string"},
+        {R"({"sdk_params":"token: K"})", R"({"sdk_params":"8 bytes, error at byte 2"})"},
     };
     for (const auto& [text, hidden] : cases) EXPECT_EQ(hideSecrets(text, -1), hidden);
 }
