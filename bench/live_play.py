@@ -182,7 +182,7 @@ def catch_up(play):
             start = time.monotonic() + 1
             time.sleep(20)
             yield f"delay 20 s after {name}", ms(p.delay())
-            pitches = [pitch for when, pitch in p.viewer.stage.beeps if when >= start] or [0]
+            pitches = [pitch for when, pitch, _ in p.viewer.stage.beeps if when >= start] or [0]
             yield f"meanwhile, after {name}: worst offset, pitch of 1000 Hz", \
                 f"{ms(p.worst_offset(start))}, {statistics.median(pitches):.0f} Hz"
 

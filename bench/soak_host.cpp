@@ -1,10 +1,11 @@
 // The host that bench/soak.py drives: one player in a window, and guests that come and go beside it.
 //
-//     soak-host ORIGIN
+//     soak-host ORIGIN [LOG]
 //
 // It obeys these lines on its standard input and answers each with a line; at the input's end it exits,
 // playing.
 //     switch | pause | play | stop    for the player in the window
+//     told                            "stall" or "error" when that is the last that the host has heard of it
 //     guests N                        N new muted players of the small stream, in place of the present ones
 //     count                           the pictures that the guests have shown and missed since the last count
 //     clock SECONDS                   sets the process's wall clock that far off
@@ -17,6 +18,7 @@
 #include <vector>
 
 #include "api/include/Orvane.h"
+#include "core/base/TesselLog.h"
 
 namespace {
 
@@ -25,6 +27,22 @@ using namespace tesselplayer::orvane;
 constexpr int64_t kPictureMs = 33;
 
 std::atomic<int64_t> picturesShown, picturesMissed, wallClockOffsetSeconds;
+
+// What a host knows that goes by the notices.
+class Listener final : public OrvaneObserver {
+public:
+    std::string_view trouble() const { return mIsStalled ? "stall" : mHasFailed ? "error" : ""; }
+
+private:
+    void onStallStart(Orvane*) override { mIsStalled = true; }
+    void onStallEnd(Orvane*) override { mIsStalled = false; }
+    void onError(Orvane*, const OrvaneError&) override { mHasFailed = true; }
+    void onPlayerStatusUpdate(Orvane*, const OrvaneStatus& status) override {
+        if (status == OrvaneStatusPlaying) mHasFailed = false;
+    }
+
+    std::atomic<bool> mIsStalled = false, mHasFailed = false;
+};
 
 class Guest final : public OrvaneObserver {
     void onRenderVideoFrame(Orvane*, const OrvaneVideoFrame& frame) override {
@@ -77,13 +95,16 @@ extern "C" __attribute__((visibility("default"))) int clock_gettime(clockid_t cl
 
 int main(int count, char** arguments) {
     Display* display = XOpenDisplay(nullptr);
-    if (count != 2 || !display) return 2;
+    if (count < 2 || !display) return 2;
     const std::string origin = arguments[1];
+    if (count > 2) tesselplayer::base::TesselLog::setFile(arguments[2]);
     const Window window = XCreateSimpleWindow(display, DefaultRootWindow(display), 0, 0, 1280, 720, 0, 0, 0);
     XMapWindow(display, window);
     XSync(display, False);
 
     Orvane* player = Orvane::create();
+    auto* const listener = new Listener;  // the player, which lives as long as the process, deletes it
+    player->setObserver(listener);
     player->setConfig(OrvaneConfiguration());
     player->setSurface(reinterpret_cast<void*>(window));
     player->setPlayStreamData(describe(origin));
@@ -95,6 +116,7 @@ int main(int count, char** arguments) {
         if (command == "play") player->play();
         if (command == "pause") player->pause();
         if (command == "stop") player->stop();
+        if (command == "told") std::cout << ' ' << listener->trouble();
         if (command == "switch") {
             isSmall = !isSmall;
             player->switchResolution(isSmall ? OrvaneResolutionSD : OrvaneResolutionHD,

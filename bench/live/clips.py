@@ -1,7 +1,7 @@
 """The clips that the live benchmarks play, made once with FFmpeg.
 
 Each has 30 pictures a second, a key frame every 2 s, its frame number as a row of black and white fields at the
-top, and a beep at the start of every second.
+top, and a beep at the start of every second. The beep's second half tells by its pitch which second it is.
 """
 import json
 import re
@@ -14,6 +14,8 @@ SECONDS = 16  # a whole number of AAC frames too, so that the loop has no seam
 FIELDS = 12  # white, black, then ten bits
 FIELD_ROWS = 8  # the fields are an eighth of the picture high
 KEY_FRAME_SECONDS = 2
+BEEP_HZ = 1000
+PITCH_STEP = 0.2  # for each second
 
 AUDIO, VIDEO = 8, 9
 CODECS = {
@@ -30,7 +32,8 @@ def _encode(path, codec, height):
              f"nullsrc=s={FIELDS}x2:r={FPS},format=gray,geq=lum='255*{bit}',"
              f"scale={width}:{height // FIELD_ROWS}:flags=neighbor[fields];"
              "[scene][fields]overlay,format=yuv420p[out0];"
-             "aevalsrc='0.5*sin(2000*PI*t)*lt(mod(t,1),0.08)':s=48000:c=stereo[out1]")
+             f"aevalsrc='0.5*sin(2*PI*t*{BEEP_HZ}*(1+{PITCH_STEP}*floor(t)*gt(mod(t,1),0.04)))*lt(mod(t,1),0.08)'"
+             ":s=48000:c=stereo[out1]")
     bitrate = f"{width * height * 2}"
     subprocess.run(["ffmpeg", "-v", "error", "-y", "-f", "lavfi", "-i", graph, "-t", str(SECONDS), *CODECS[codec],
                     "-b:v", bitrate, "-maxrate", bitrate, "-bufsize", bitrate, "-c:a", "aac", path], check=True)

@@ -4,6 +4,7 @@ All times are those of time.monotonic(), in seconds.
 """
 import array
 import contextlib
+import hashlib
 import mmap
 import os
 import signal
@@ -19,7 +20,7 @@ from . import clips
 
 ROOT = Path(__file__).resolve().parents[2]
 PROGRAMS = ROOT / "build/bin"
-CLIPS = ROOT / "build/clips"
+CLIPS = ROOT / "build/clips" / hashlib.md5(Path(clips.__file__).read_bytes()).hexdigest()  # of that recipe
 LOOP = clips.FPS * clips.SECONDS
 PACKAGES = ["ffmpeg", "mpv", "pulseaudio", "pulseaudio-utils"]
 
@@ -59,6 +60,10 @@ def processor_seconds(process):
 
 def status_number(process, name):
     return int(Path(f"/proc/{process.pid}/status").read_text().split(name + ":")[1].split()[0])
+
+
+def rises(samples):
+    return sum(a < 0 <= b for a, b in zip(samples, samples[1:]))
 
 
 class Obedient(contextlib.ExitStack):
@@ -109,7 +114,7 @@ class Stage(contextlib.ExitStack):
             ["parec", "-d", "null.monitor", "--format=s16le", "--rate=48000", "--channels=1", "--latency-msec=4"],
             env=self.environment, stdout=subprocess.PIPE))
         self.microphone.stdout.raw.read(2)  # an idle sink takes up to 2 s to heed a short latency
-        self.beeps = []  # (when it began, its pitch in Hz)
+        self.beeps = []  # (when it began, its pitch in Hz, which second of the clip it is)
         threading.Thread(target=self._listen, daemon=True).start()
 
     def hang_screen(self, seconds):
@@ -126,9 +131,10 @@ class Stage(contextlib.ExitStack):
             now, samples = time.monotonic(), array.array("h", chunk[:len(chunk) & ~1])
             if beep:
                 beep[1].extend(samples)
-                if len(beep[1]) >= 1920:
-                    rises = sum(a < 0 <= b for a, b in zip(beep[1][:1919], beep[1][1:1920]))
-                    self.beeps.append((beep[0], rises * 25))
+                if len(beep[1]) >= 3120:
+                    pitch, later_pitch = rises(beep[1][:1920]) * 25, rises(beep[1][2160:3120]) * 50
+                    second = round((later_pitch / clips.BEEP_HZ - 1) / clips.PITCH_STEP)
+                    self.beeps.append((beep[0], pitch, second))
                     beep = None
             if samples and max(samples) > 4000:
                 first = next(i for i, value in enumerate(samples) if abs(value) > 4000)
@@ -186,10 +192,12 @@ class Viewer(contextlib.AbstractContextManager):
     def sound_offsets(self, start):
         """By how much each beep came after its picture; not for one that stands, as a first one does until the sound begins."""
         pictures = self.since(start)
-        seconds = [when for (earlier, before), (when, number), (later, _) in zip(pictures, pictures[1:], pictures[2:])
-                   if number % clips.FPS == 0 and (number - before) % LOOP == 1 and later - earlier < 0.12]
-        offsets = (min((beep - when for beep, _ in self.stage.beeps), key=abs, default=1) for when in seconds)
-        return [offset for offset in offsets if abs(offset) < 0.4]
+        marks = [(when, number // clips.FPS)
+                 for (earlier, before), (when, number), (later, _) in zip(pictures, pictures[1:], pictures[2:])
+                 if number % clips.FPS == 0 and (number - before) % LOOP == 1 and later - earlier < 0.12]
+        offsets = (min((beep - when for beep, _, second in self.stage.beeps if second == mark), key=abs, default=LOOP)
+                   for when, mark in marks)
+        return [offset for offset in offsets if abs(offset) < clips.SECONDS / 2]
 
     def delay(self, stream_start):
         """How far the last second's pictures were behind the source."""

@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <limits>
 #include <sstream>
 #include <system_error>
 #include <utility>
@@ -233,6 +234,20 @@ void LiveOrigin::setPace(double pace) {
 
 void LiveOrigin::shiftTimestamps(int64_t byMs) { mShiftMs += byMs; }
 
+void LiveOrigin::restartTimestamps() {
+    std::lock_guard lock(mMutex);
+    // At the last key frame: a client that joins now begins there.
+    int64_t beginMs = std::numeric_limits<int64_t>::max();
+    for (const auto& [name, stream] : mStreams) {
+        if (!stream || !stream->start) continue;
+        const auto servedMs = static_cast<int64_t>(std::max(servedMs_l(*stream), 0.0));
+        beginMs = std::min(beginMs, stream->tagAt(stream->lastEntryUpTo(servedMs)).timeMs);
+    }
+    mShiftMs = -beginMs;
+}
+
+void LiveOrigin::setMissingTrack(uint8_t type) { mMissingTrack = type; }
+
 void LiveOrigin::setEdit(Edit edit) {
     std::lock_guard lock(mMutex);
     mEdit = std::move(edit);
@@ -383,7 +398,9 @@ void LiveOrigin::sendLive(Client& client, const Stream& stream, const Habits& ha
     if (!client.connection.send(head) || !sendChunk(client, stream.openingFor(index, mShiftMs, habits)))
         return;
     const int64_t firstMs = stream.tagAt(index).timeMs;
-    bool hasBegun[] = {false, false};  // sound, pictures
+    // Of sound and of pictures.
+    bool hasBegun[] = {false, false};
+    bool isAwaited[] = {habits.soundAfterMs > 0, habits.picturesAfterMs > 0};
     for (FlvTag tag = stream.tagAt(index); awaitTime(client, stream, tag.timeMs);
          tag = stream.tagAt(++index)) {
         lock.lock();
@@ -391,11 +408,16 @@ void LiveOrigin::sendLive(Client& client, const Stream& stream, const Habits& ha
         lock.unlock();
         const bool isVideo = tag.type == FlvTag::kVideo;
         const int64_t lateMs = isVideo ? habits.picturesAfterMs : habits.soundAfterMs;
+        if (tag.type == mMissingTrack) {
+            hasBegun[isVideo] = false;
+            isAwaited[isVideo] = true;
+            continue;
+        }
         std::string configuration;
         if (tag.type != FlvTag::kScript && !hasBegun[isVideo]) {
             hasBegun[isVideo] = tag.timeMs - firstMs >= lateMs && (!isVideo || tag.isKeyFrame());
-            if (!hasBegun[isVideo] && lateMs > 0) continue;
-            if (hasBegun[isVideo] && (lateMs > 0 || (isVideo && habits.beginsAnywhere)))
+            if (!hasBegun[isVideo] && isAwaited[isVideo]) continue;
+            if (hasBegun[isVideo] && (isAwaited[isVideo] || (isVideo && habits.beginsAnywhere)))
                 configuration = stream.configurationFor(tag.type, index, mShiftMs);
         }
         tag.timeMs += mShiftMs;

@@ -90,6 +90,8 @@ public:
     // stalls; back at 1 it sends at once what it has kept back.
     void setPace(double pace);
     void shiftTimestamps(int64_t byMs);
+    void restartTimestamps();            // from 0, as a publisher does that starts again
+    void setMissingTrack(uint8_t type);  // an FlvTag::Type, or 0; the track returns with its configuration
     // May change a tag before it is sent to a live client, or answer false to leave it out. Runs on the
     // clients' threads, one at a time.
     using Edit = std::function<bool(FlvTag&)>;
@@ -133,6 +135,7 @@ private:
     int mPort;
     int mReservation, mListener;  // the first keeps the port while the second refuses
     std::atomic<int64_t> mBodyBytesSent = 0, mShiftMs;
+    std::atomic<uint8_t> mMissingTrack = 0;
 
     mutable std::mutex mMutex;  // guards the members below, and the flags of the clients
     mutable std::condition_variable mChanged;

@@ -24,7 +24,9 @@ It obeys these lines on its standard input, and answers each with a line:
   heal                              ends these three
   pace P                            0 stalls, 0.5 falls behind, 1 sends what was kept back
   shift MS                          moves the time stamps
+  restart                           the time stamps begin again from 0
   stray video|sound MS              moves one time stamp
+  without video|sound|nothing       leaves a track out
   preload NAME                      reads a stream's file ahead of its first client
   requests                          the monotonic times of all requests, in seconds
 )";
@@ -37,13 +39,17 @@ test::LiveOrigin::Edit strayStamp(uint8_t type, int64_t byMs) {
     };
 }
 
+uint8_t trackNamed(const std::string& name) {
+    return name == "video" ? test::FlvTag::kVideo : name == "sound" ? test::FlvTag::kAudio : 0;
+}
+
 std::string obey(test::LiveOrigin& origin, const std::string& line) {
     std::istringstream words(line);
     std::string command, path;
     double number = 0;
     words >> command;
     if (command == "status" || command == "preload" || command == "tracks" || command == "within" ||
-        command == "stray")
+        command == "stray" || command == "without")
         words >> path;
     words >> number;
 
@@ -67,11 +73,9 @@ std::string obey(test::LiveOrigin& origin, const std::string& line) {
         {"heal", [&] { origin.clearAnswers(); }},
         {"pace", [&] { origin.setPace(number); }},
         {"shift", [&] { origin.shiftTimestamps(static_cast<int64_t>(number)); }},
-        {"stray",
-         [&] {
-             const uint8_t type = path == "video" ? test::FlvTag::kVideo : test::FlvTag::kAudio;
-             origin.setEdit(strayStamp(type, static_cast<int64_t>(number)));
-         }},
+        {"restart", [&] { origin.restartTimestamps(); }},
+        {"stray", [&] { origin.setEdit(strayStamp(trackNamed(path), static_cast<int64_t>(number))); }},
+        {"without", [&] { origin.setMissingTrack(trackNamed(path)); }},
         {"requests",
          [&] {
              for (const auto& request : origin.requests())
