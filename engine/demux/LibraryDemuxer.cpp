@@ -34,7 +34,7 @@ bool isVvcInMp4(const AVStream& stream) {
     return tag == MKTAG('v', 'v', 'c', '1') || tag == MKTAG('v', 'v', 'i', '1');
 }
 
-// The library passes over the "vvcC" box, so it is taken from the bytes that it has read.
+// FFmpeg before 7 passes over the "vvcC" box, so it is taken from the bytes that the library has read.
 Bytes findVvcRecord(Bytes file) {
     constexpr size_t kFieldSize = 4;
     const size_t name = asText(file).find("vvcC", kFieldSize);
@@ -283,7 +283,7 @@ void LibraryDemuxer::closeNested(AVIOContext* context) {
     mIos.remove_if([context](const Io& io) { return io.context() == context; });
 }
 
-// This version of the library doesn't know how containers mark H.266. True when MPEG-TS carries it.
+// FFmpeg before 7 doesn't know how containers mark H.266. True when MPEG-TS carries it.
 bool LibraryDemuxer::claimVvcStreams() {
     bool isInTs = false;
     for (AVStream* stream : std::span(mInput->streams, mInput->nb_streams)) {
