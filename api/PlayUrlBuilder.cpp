@@ -122,11 +122,17 @@ bool PlayUrlBuilder::useResolvedAddresses() {
 
     TESSEL_LOGD(mPlayer.id, "symbol: %s, host: %s, ipList: [%s]", kSymbol, url.getHost().c_str(),
                 TesselUtils::join(addresses, ", ").c_str());
-    url.setIp(addresses.front());
+    auto& deadIps = mPlayer.state.deadIps;
+    auto address = std::ranges::find_if_not(addresses, [&](const auto& ip) { return deadIps.contains(ip); });
+    if (address == addresses.end()) {  // one may have come back
+        deadIps.clear();
+        address = addresses.begin();
+    }
+    url.setIp(*address);
     mPlayer.logger().onSdkDnsAnalysisEnd(0, false);
     const auto report = mPlayer.bundle();
     report->play.dns.sdkLocalDnsResult = addresses;
-    report->setServerIp(addresses.front(), true);
+    report->setServerIp(*address, true);
     report->setDnsSymbol(kSymbol);
     return true;
 }

@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cstdint>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -83,6 +84,7 @@ struct PlayerState {
     int32_t mainBackupSwitchCount = 0;  // with this stream data
     bool backupToOrigin = false;        // after certain errors, retries take the origin resolution
     int64_t lastRenderDts = -1;
+    std::set<std::string> deadIps;   // where an open has failed
     std::string tavroFallbackFlvIp;  // where the real-time transport sends an FLV play
 };
 

@@ -30,6 +30,7 @@ bool Recovery::takeFailure(int32_t code) {
     if (std::exchange(mPlayer.session.failed, true)) return false;
     mPlayer.facts.renderStarted = false;
     mPlayer.bundle()->session.code = code;
+    if (!mPlayer.session.showedFirstFrame) mPlayer.state.deadIps.insert(mPlayer.urlInfo().getIp());
     if (mPlayer.play.paused && !mPlayer.play.reopenOnResume) mPlayer.play.reopenOnResume = kReasonRetryReset;
     return !mPlayer.play.paused;
 }

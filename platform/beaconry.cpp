@@ -14,8 +14,9 @@ namespace {
 
 using platform::RecordQueue;
 
-constexpr long kConnectTimeoutMs = 3000;
-constexpr long kRequestTimeoutMs = 8000;
+// The system's resolver asks the second name server when the first has been silent for 5 s.
+constexpr long kConnectTimeoutMs = 8000;
+constexpr long kRequestTimeoutMs = 13000;
 constexpr size_t kMostBytesOfBody = 512 << 10;  // servers often refuse more than 1 MB
 constexpr long kFirstStatusOfNoSuccess = 300;
 constexpr long kFirstStatusOfServerTrouble = 500;

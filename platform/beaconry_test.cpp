@@ -6,6 +6,7 @@
 #include <semaphore>
 
 #include "tests/support/LiveOrigin.h"
+#include "tests/support/StuckResolver.h"
 
 namespace beaconry {
 namespace {
@@ -30,6 +31,17 @@ TEST(Beaconry, PostsOverHttpsToAVerifiedPeerOnly) {
     EXPECT_EQ(origin.requests()[0].target, "/events");
     BeaconryDestroy();
     unsetenv("SSL_CERT_FILE");
+}
+
+TEST(Beaconry, OutlastsADeadNameServer) {
+    constexpr std::chrono::milliseconds kUntilTheNextIsAsked{5000};
+    const test::KnownHost host({"127.0.0.1"}, kUntilTheNextIsAsked);
+    test::LiveOrigin origin;
+    origin.setAnswer("/", {.status = 200});
+    BeaconryInit("http://" + host.name() + ":" + std::to_string(origin.port()), nullptr);
+    TickvaneSend(Kind::kEvent, "event");
+    EXPECT_TRUE(origin.awaitRequests(1));
+    BeaconryDestroy();
 }
 
 }  // namespace

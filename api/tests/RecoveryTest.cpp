@@ -81,6 +81,21 @@ TEST_F(Recover, ReportsOnlyANameThatHasFailedToResolve) {
     EXPECT_EQ(requestedPaths().back(), "/backup/hd");
 }
 
+TEST_F(Recover, TriesTheNextAddressOfANameThatThePlayerHasResolved) {
+    const std::string silent = "127.0.0.8";
+    const test::BlackHole hole(silent, origin.port());
+    const test::KnownHost host({silent, "127.0.0.1"});
+    config.enableLiveDNS = true;
+    config.networkTimeoutMs = 1000;
+    OrvaneStream stream(
+        ("http://" + host.name() + ":" + std::to_string(origin.port()) + "/live/" + kSample).c_str());
+    stream.setExtraParams(R"({"LocalDNSWaitTimeoutMs": -1})");
+    player->setConfig(config);
+    player->setPlayStreamData(OrvaneStreamData(&stream, 1, nullptr, 0));
+    player->play();
+    EXPECT_TRUE(await({"error", "video true"}));
+}
+
 TEST_F(Recover, GivesUpANameThatDoesNotResolveIfTheSettingsSaySo) {
     config.enableLiveDNS = true;
     player->setSettingsBundle(new module::TestSettingBundle({{"plovik_cancel_sdk_dns_fail_retry", "1"}}));

@@ -8,6 +8,7 @@
 #include <condition_variable>
 #include <mutex>
 #include <system_error>
+#include <thread>
 
 namespace {
 
@@ -19,12 +20,17 @@ std::condition_variable gChanged;
 bool gIsStuck = false;
 int gWaitingLookups = 0;
 std::vector<std::string> gKnownIps;
+std::chrono::milliseconds gDelay;
 
 auto systemResolver() { return reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo")); }
 
 // Each answer is a block of its own, so that freeaddrinfo takes a joined list too.
 int answerKnownName(const char* service, const addrinfo* hints, addrinfo** out) {
-    std::lock_guard lock(gMutex);
+    std::unique_lock lock(gMutex);
+    const auto delay = gDelay;
+    lock.unlock();
+    std::this_thread::sleep_for(delay);
+    lock.lock();
     for (const std::string& ip : gKnownIps) {
         if (const int error = systemResolver()(ip.c_str(), service, hints, out)) return error;
         while (*out) out = &(*out)->ai_next;
@@ -69,8 +75,9 @@ bool StuckResolver::awaitLookup() const {
     return gChanged.wait_for(lock, kPatience, [] { return gWaitingLookups > 0; });
 }
 
-KnownHost::KnownHost(std::vector<std::string> ips) {
+KnownHost::KnownHost(std::vector<std::string> ips, std::chrono::milliseconds delay) {
     std::lock_guard lock(gMutex);
+    gDelay = delay;
     gKnownIps = std::move(ips);
 }
 

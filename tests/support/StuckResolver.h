@@ -2,6 +2,7 @@
 // getaddrinfo replaced; other names resolve as ever.
 #pragma once
 
+#include <chrono>
 #include <string>
 #include <vector>
 
@@ -17,10 +18,11 @@ public:
     bool awaitLookup() const;  // false after a very generous time
 };
 
-// A name with these addresses, in this order, for as long as it lives. One at a time.
+// A name with these addresses, in this order, for as long as it lives. One at a time. Each lookup takes the
+// delay.
 class KnownHost {
 public:
-    explicit KnownHost(std::vector<std::string> ips);
+    explicit KnownHost(std::vector<std::string> ips, std::chrono::milliseconds delay = {});
     ~KnownHost();
 
     std::string name() const;
