@@ -197,6 +197,15 @@ TEST_F(Reports, ASessionNamesTheServerToWhichItWasRedirected) {
         UnorderedElementsAre("none, 127.0.0.2, 2, " + std::to_string(ECONNRESET), "127.0.0.1, none, -1, 0"));
 }
 
+TEST_F(Reports, ASessionWhoseRedirectLeadsNowhereNamesNoServer) {
+    config.retryMaxCount = 0;
+    origin.setAnswer("/", {302, "http://no..name/a.flv"});
+    playSample();
+    ASSERT_TRUE(await({"event play_error"}));
+    release();
+    EXPECT_THAT(connections("session_stop"), ElementsAre("none, none, -1, 0"));
+}
+
 TEST_F(Reports, ASessionThatFailsNamesItsOwnServerAndError) {
     test::LiveOrigin other({.address = "127.0.0.2"});
     other.setAnswer("/", {.status = 404});

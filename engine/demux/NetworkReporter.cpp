@@ -45,6 +45,7 @@ void NetworkReporter::onHttpStep(Step step, const std::string& text) {
             report(SocketEvent::kResponseRead);
             return mCallbacks->networkInfoCallBack(NetworkInfo::kResponseHeaders, 0, text.c_str());
         case Step::kRedirected:
+            mServerIp.clear();  // the next one may have none
             report(SocketEvent::kRedirected);
             return mCallbacks->networkInfoCallBack(NetworkInfo::kRedirectUrl, 0, text.c_str());
         case Step::kCertificateRefused:
