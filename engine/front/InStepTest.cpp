@@ -108,7 +108,8 @@ private:
         {
             std::lock_guard lock(recording.mMutex);
             recording.mNewestMs = recording.recordedMs(kVideo, frame.ptsMs);
-            recording.mLeadsMs.push_back(recording.mNewestMs - recording.recordedMs(kAudio, heardPts));
+            if (!recording.mReceived[kAudio].empty())  // the first picture doesn't wait for the sound
+                recording.mLeadsMs.push_back(recording.mNewestMs - recording.recordedMs(kAudio, heardPts));
         }
         while (recording.isWindowStuck) std::this_thread::sleep_for(5ms);
     }
