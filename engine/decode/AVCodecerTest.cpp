@@ -5,6 +5,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "engine/decode/PictureTimes.h"
 #include "engine/demux/TestInput.h"
@@ -165,6 +166,7 @@ TEST(AVCodecer, DecodesWithAsManyThreadsAsTheHostWants) {
         }
         plinthkit::RefPtr<AVConfig> config = plinthkit::makeRef<AVConfig>();
     };
+    std::thread([] {}).join();  // with the first, the thread sanitizer starts one of its own
     // Those that an earlier test has joined may still be listed, so the new ones inherit a name.
     const auto countThreads = [](const std::string& name) {
         int count = 0;
