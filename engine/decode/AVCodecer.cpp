@@ -11,6 +11,7 @@ namespace {
 
 constexpr char kLogFile[] = "av_codecer";
 constexpr int64_t kMaxLeadMs = 1000;  // a picture that lies further back follows a jump of the time stamps
+constexpr int64_t kPauseMs = 1000;    // pictures are missing
 
 }  // namespace
 
@@ -55,6 +56,10 @@ bool FFVCodecer::openCodec(AVBuffer& parameter) {
 }
 
 bool FFVCodecer::decode(const AVPacket& packet, Output& output) {
+    mHasPaused |= packet.dts - mLastDts.value_or(packet.dts) > kPauseMs;
+    mLastDts = packet.dts;
+    // The decoder would mix the pictures that it still holds with the new ones: their order counts wrap.
+    if (packet.flags & AV_PKT_FLAG_KEY && std::exchange(mHasPaused, false) && mHasBegun) drain(output);
     if (packet.flags & AV_PKT_FLAG_DISCARD) mHiddenToPts = std::max(mHiddenToPts, packet.pts);
     if (mHasBegun) return mBackend->decode(packet, [&](AVFrame* frame) { deliver(frame, output); });
     return !(packet.flags & AV_PKT_FLAG_KEY) || decodeFirst(packet, output);
@@ -95,7 +100,8 @@ void FFVCodecer::drain(Output& output) {
 
 void FFVCodecer::flush() {
     mBackend->flush();
-    mHasBegun = false;
+    mHasBegun = mHasPaused = false;
+    mLastDts.reset();
     mHiddenToPts = INT64_MIN;
     mStrayTimes = {};
     mFirstPts.reset();

@@ -72,6 +72,8 @@ private:
 
     std::unique_ptr<AVBuffer> mParameter;  // until a back end has made a picture of the stream
     bool mHasBegun = false;
+    bool mHasPaused = false;           // the packets, since the last key frame
+    std::optional<int64_t> mLastDts;   // of them
     std::optional<int64_t> mFirstPts;  // until a later picture has come
     int64_t mHiddenToPts = INT64_MIN;  // a file may begin with pictures that only others refer to
     StrayTimes mStrayTimes;

@@ -196,6 +196,24 @@ TEST(AVCodecer, DecodesWithAsManyThreadsAsTheHostWants) {
     }
 }
 
+// Order counts wrap, so the pictures from before would mix with those after it.
+TEST(FFVCodecer, KeepsTheOrderWhenPicturesHavePaused) {
+    for (const char* name : {"h264_aac.flv", "hevc_aac_extended_header.flv", "vvc_aac_extended_header.flv"}) {
+        SCOPED_TRACE(name);
+        test::FlvFile file = test::FlvFile::parse(test::readFile(TEST_MEDIA_DIR "/"s + name));
+        std::erase_if(file.tags, [isOver = false](const test::FlvTag& tag) mutable {
+            isOver |= tag.timeMs > 7000 && tag.isKeyFrame();
+            return tag.type == test::FlvTag::kVideo && tag.timeMs > 1000 && !isOver;
+        });
+        test::LiveOrigin origin;
+        origin.addFile(name, file.bytes());
+        const Decoding decoding(origin.url("/file/"s + name));
+        EXPECT_GT(decoding.videoTimes.size(), 60u);
+        EXPECT_TRUE(std::ranges::is_sorted(decoding.videoTimes))
+            << testing::PrintToString(decoding.videoTimes);
+    }
+}
+
 TEST(AVCodecer, DecodesTheSameIntoTheEnginesOwnBuffers) {
     test::LiveOrigin origin;
     for (const std::string& url : {origin.url("/file/resolution_change.flv"),
