@@ -21,19 +21,18 @@ using nimbrel::qxplayer::eventually;
 constexpr AudioFormat kStereo = sound::kPcmStereo;
 constexpr AudioFormat kMono{AV_SAMPLE_FMT_S16, 22050, 1};
 
-// Whole seconds of the tone as PCM tags of 20 ms.
+// Whole seconds of the tone as PCM tags.
 void appendTone(test::FlvFile& file, const AudioFormat& format, int seconds,
-                double amplitude = sound::kToneAmplitude) {
-    constexpr int kTagMs = 20;
+                double amplitude = sound::kToneAmplitude, int tagMs = 20) {
     constexpr char kPcm44kStereo = 0x3F, kPcm22kMono = 0x3A;
     sound::Tone tone{
-        .format = format, .frameSamples = format.sampleRate * kTagMs / 1000, .amplitude = amplitude};
-    for (int i = 0; i < seconds * 1000 / kTagMs; ++i) {
+        .format = format, .frameSamples = format.sampleRate * tagMs / 1000, .amplitude = amplitude};
+    for (int i = 0; i < seconds * 1000 / tagMs; ++i) {
         const sound::Frame frame = tone.next();
         std::string body(1, format == kStereo ? kPcm44kStereo : kPcm22kMono);
         body.append(reinterpret_cast<const char*>(audioFrameOf(*frame)->data[0]),
                     tone.frameSamples * format.bytesPerSampleFrame());
-        file.tags.push_back({test::FlvTag::kAudio, static_cast<int64_t>(file.tags.size()) * kTagMs, body});
+        file.tags.push_back({test::FlvTag::kAudio, static_cast<int64_t>(file.tags.size()) * tagMs, body});
     }
 }
 
@@ -230,6 +229,15 @@ TEST_F(Sound, AGapIsReportedWhenTheSoundReturns) {
     origin.setPace(1);
     EXPECT_TRUE(await({"gap in the sound"}));
     EXPECT_TRUE(hear(0.5));
+}
+
+TEST_F(Sound, InLongFramesIsNoRowOfGaps) {
+    test::FlvFile file;
+    appendTone(file, kStereo, 4, sound::kToneAmplitude, 400);
+    player->enableAudioFrameObserver(true, true, OrvaneAudioBufferTypeByteArray);
+    play(file);
+    ASSERT_TRUE(eventually([&] { return journal->soundBlocks >= 8; }));
+    EXPECT_THAT(journal->lines("gap"), IsEmpty());
 }
 
 TEST_F(Sound, WithoutADeviceThePicturesGoOn) {

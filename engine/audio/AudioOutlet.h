@@ -68,7 +68,7 @@ private:
     void waitForVideo();
     void waitForStartPlaySync();
     void checkLoopEnd(int64_t ptsMs);
-    void checkRenderStall();
+    void checkRenderStall(double frameDurationMs);
     void updateAndNotifyStall();
     void announce(AVBuffer& frame, int64_t ptsMs);
 

@@ -209,7 +209,7 @@ void AudioOutlet::render(AVBuffer* frame) {
         .durationMs = 1000.0 * frame->getIntValue(key::kSamplesPerFrame, 0) / mFormat.samples.sampleRate,
         .speed = floatValue(*frame, key::kSpeed, 1)};
     checkLoopEnd(written.ptsMs);
-    checkRenderStall();
+    checkRenderStall(written.durationMs);
     announce(*frame, written.ptsMs);
     mMeters.measure(*frame);
     if (const int32_t operation = panelInt(key::kChannelOperation); operation > 0) {
@@ -283,11 +283,13 @@ void AudioOutlet::checkLoopEnd(int64_t ptsMs) {
     notifyLoopEnd();
 }
 
-void AudioOutlet::checkRenderStall() {
+void AudioOutlet::checkRenderStall(double frameDurationMs) {
     const int64_t nowMs = av_gettime_ms();
     const int64_t lastMs = std::exchange(mRun.lastWriteMs, nowMs);
     mLastRenderTimeMs = av_gettime_wallclock_ms();
-    if (!mEnableRenderStall || lastMs < 0 || nowMs - lastMs <= mRenderStallThresholdMs) return;
+    // Some codecs have frames that last longer than the threshold.
+    const int64_t toleratedMs = std::max<int64_t>(mRenderStallThresholdMs, std::lround(2 * frameDurationMs));
+    if (!mEnableRenderStall || lastMs < 0 || nowMs - lastMs <= toleratedMs) return;
     AV_LOGI(this, "audio render stall, interval larger than %d ms", mRenderStallThresholdMs.load());
     notifyRenderStall(nowMs - lastMs);
 }
