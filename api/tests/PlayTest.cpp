@@ -59,7 +59,7 @@ TEST_F(Play, PausesStopsAndStartsAgain) {
 TEST_F(Play, TellsOfATrackWhenItBegins) {
     constexpr int kPicturesOnly = 1, kSoundOnly = 4;
     const std::pair<test::LiveOrigin::Habits, Lines> cases[] = {
-        {{.headerFlags = kSoundOnly, .picturesAfterMs = 2000},
+        {{.headerFlags = kSoundOnly, .picturesAfterMs = 5000},
          {"audio true", "Playing", "size 640 360", "video true", "picture"}},
         {{.headerFlags = kPicturesOnly, .soundAfterMs = 2000},
          {"Playing", "video true", "picture", "audio true"}},

@@ -291,6 +291,11 @@ TEST(FlvDemuxer, TimeGoesOnAcross31And32Bits) {
     }
 }
 
+TEST(FlvDemuxer, OneStampBelow0LeavesTheOthersAlone) {
+    const FlvFile file = {{kConfiguration, picture(40), picture((int64_t{1} << 32) - 4000), picture(120)}};
+    EXPECT_THAT(readFlv(file.bytes()).dts[AVSource::kVideo], testing::ElementsAre(40, -4000, 120));
+}
+
 TEST(FlvMetaData, KeepsThePlainMembersAndSurvivesNesting) {
     const std::string start = "\2\0\x0AonMetaData\x08\0\0\0\0"s;
     const std::string members =

@@ -218,14 +218,14 @@ int32_t FlvDemuxer::readTag(AVPacket* packet, uint32_t* type) {
     return kPacket;
 }
 
-// Time goes on when the 32 bits of a time stamp are used up, after 50 days.
+// Time goes on when the 32 bits of a time stamp are used up, after 50 days, and may stray below 0.
 int64_t FlvDemuxer::unwrap(uint32_t timestamp) {
     int64_t timeMs = timestamp;
     if (mLastTimeMs) {
         // Configuration tags often carry 0 whatever the time is, so nearness alone must not decide.
         constexpr int32_t kNearMs = 60'000;
         const auto step = static_cast<int32_t>(timestamp - static_cast<uint32_t>(*mLastTimeMs));
-        if (step > -kNearMs && step < kNearMs && *mLastTimeMs + step >= 0) timeMs = *mLastTimeMs + step;
+        if (step > -kNearMs && step < kNearMs) timeMs = *mLastTimeMs + step;
     }
     if (timestamp != 0) mLastTimeMs = timeMs;
     return timeMs;

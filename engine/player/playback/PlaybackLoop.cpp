@@ -218,7 +218,8 @@ SkipManager::Verdict PlaybackLoop::joinPictures(int64_t pts) {
         mNode.setBuffering(true);
         return SkipManager::kHold;
     }
-    return earlyMs < -kLatePictureMs && inHandMs > 0 ? SkipManager::kDrop : SkipManager::kPass;
+    const bool mayDrop = mNode.panelInt(option::kSetFramesDrop) > 0;
+    return mayDrop && earlyMs < -kLatePictureMs && inHandMs > 0 ? SkipManager::kDrop : SkipManager::kPass;
 }
 
 void PlaybackLoop::checkSoundHeld() {
