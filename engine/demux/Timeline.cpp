@@ -1,6 +1,8 @@
 #include "engine/demux/Timeline.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <utility>
 
 namespace com::zq::qxm::player {
 
@@ -35,6 +37,13 @@ bool Timeline::fits(int32_t index, int64_t timeMs) const {
            timeMs <= latestMs + (isExpected ? kToleranceMs : mMaxForwardMs);
 }
 
+// Whether a track begins far from where the other one has got to.
+bool Timeline::beginsApart(int32_t index, int64_t dtsMs) const {
+    const std::optional<Track>& other = mTracks[1 - index];
+    return !mTracks[index] && other && other->lastMs - other->aloneSinceMs > kToleranceMs &&
+           std::abs(dtsMs + mOffsetMs - other->lastMs) > kMaxBackMs;
+}
+
 int64_t Timeline::chooseOffset(int32_t index, int64_t dtsMs) {
     const std::optional<Track>&track = mTracks[index], &other = mTracks[1 - index];
     if (!track || fits(index, dtsMs + mOffsetMs)) return mOffsetMs;
@@ -50,6 +59,10 @@ int64_t Timeline::chooseOffset(int32_t index, int64_t dtsMs) {
 }
 
 int64_t Timeline::offsetFor(int32_t index, int64_t dtsMs) {
+    // The next packet tells whether this is so. A stray one in its place would hold up all that follow.
+    if (beginsApart(index, dtsMs) && !std::exchange(mHasDoubted, true))
+        return mTracks[1 - index]->lastMs - dtsMs;
+
     const int64_t offsetMs = chooseOffset(index, dtsMs), timeMs = dtsMs + offsetMs;
     std::optional<Track>&track = mTracks[index], &other = mTracks[1 - index];
     const bool isFirst = !track;

@@ -31,11 +31,13 @@ private:
 
     bool isAlone(int32_t track) const;
     bool fits(int32_t track, int64_t timeMs) const;
+    bool beginsApart(int32_t track, int64_t dtsMs) const;
     int64_t chooseOffset(int32_t track, int64_t dtsMs);
 
     const int64_t mMaxForwardMs;
     Tracks mTracks;
-    int64_t mOffsetMs = 0;  // the stream's; a track that contradicts the other one has its own
+    bool mHasDoubted = false;  // where the later track begins
+    int64_t mOffsetMs = 0;     // the stream's; a track that contradicts the other one has its own
 };
 
 }  // namespace com::zq::qxm::player

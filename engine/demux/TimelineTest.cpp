@@ -26,6 +26,15 @@ Stamps stray(int32_t strayTrack, int64_t byMs, int packets) {
     };
 }
 
+// The late track's first stamp is stray.
+Stamps startsLate(int32_t lateTrack, int64_t byMs) {
+    return [=](int32_t track, int64_t moment) -> std::optional<int64_t> {
+        if (track != lateTrack) return moment;
+        if (moment < 5000) return {};
+        return moment + (moment < 5000 + (track == kVideo ? 40 : 23) ? byMs : 0);
+    };
+}
+
 // A restart from a stamp, after and before a time in which one track is missing.
 Stamps restartsWithout(int32_t missing, int64_t beforeMs, int64_t afterMs, int64_t firstStamp = 0) {
     return [=](int32_t track, int64_t moment) -> std::optional<int64_t> {
@@ -65,6 +74,7 @@ TEST(Timeline, KeepsTheTracksTogether) {
         for (const int64_t byMs : {-20'000, -3000, -600, 600, 3000, 15'000, 3'600'000}) {
             for (const int packets : {1, 2, 10, 100})
                 cases.push_back({"stray stamps", stray(track, byMs, packets)});
+            cases.push_back({"a stray start beside the other track", startsLate(track, byMs)});
         }
     }
     for (const Case& c : cases) {
