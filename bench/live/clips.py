@@ -1,7 +1,7 @@
 """The clips that the live benchmarks play, made once with FFmpeg.
 
 Each has 30 pictures a second, a key frame every 2 s, its frame number as a row of black and white fields at the
-top, and a beep at the start of every second. The beep's second half tells by its pitch which second it is.
+top, and a beep at the start of every second. After 40 ms the beep tells by its pitch which second it is.
 """
 import json
 import re
@@ -32,7 +32,7 @@ def _encode(path, codec, height):
              f"nullsrc=s={FIELDS}x2:r={FPS},format=gray,geq=lum='255*{bit}',"
              f"scale={width}:{height // FIELD_ROWS}:flags=neighbor[fields];"
              "[scene][fields]overlay,format=yuv420p[out0];"
-             f"aevalsrc='0.5*sin(2*PI*t*{BEEP_HZ}*(1+{PITCH_STEP}*floor(t)*gt(mod(t,1),0.04)))*lt(mod(t,1),0.08)'"
+             f"aevalsrc='0.5*sin(2*PI*t*{BEEP_HZ}*(1+{PITCH_STEP}*floor(t)*gt(mod(t,1),0.04)))*lt(mod(t,1),0.12)'"
              ":s=48000:c=stereo[out1]")
     bitrate = f"{width * height * 2}"
     subprocess.run(["ffmpeg", "-v", "error", "-y", "-f", "lavfi", "-i", graph, "-t", str(SECONDS), *CODECS[codec],

@@ -131,8 +131,8 @@ class Stage(contextlib.ExitStack):
             now, samples = time.monotonic(), array.array("h", chunk[:len(chunk) & ~1])
             if beep:
                 beep[1].extend(samples)
-                if len(beep[1]) >= 3120:
-                    pitch, later_pitch = rises(beep[1][:1920]) * 25, rises(beep[1][2160:3120]) * 50
+                if len(beep[1]) >= 3840:
+                    pitch, later_pitch = rises(beep[1][:1920]) * 25, rises(beep[1][2880:3840]) * 50
                     second = round((later_pitch / clips.BEEP_HZ - 1) / clips.PITCH_STEP)
                     self.beeps.append((beep[0], pitch, second))
                     beep = None
