@@ -2,6 +2,7 @@
 
 #include <mutex>
 
+#include "platform/library_call.h"
 #include "runtime/engine/AVMemoryPool.h"
 #include "runtime/engine/QxGlobalConfig.h"
 
@@ -15,7 +16,8 @@ namespace com::zq::qxm {
 void player::registerWithMediaLibrary() {
     static std::once_flag done;
     std::call_once(done, [] {
-        avformat_network_init();
+        // It starts a TLS library, which frees at exit what this allocates.
+        if (const platform::LibraryCall call; call) avformat_network_init();
         MemoryPool::instance().initialize();
     });
 }
