@@ -201,13 +201,13 @@ void EngineNotices::feedReports(int32_t what, int64_t value) {
         case notice::kFormaterAVDiffChanged:
             return logger.onFormaterAVDiff(static_cast<int32_t>(value));
         case notice::kAVOutSyncStart:
-            mPlayer.bundle()->play.avOutSync.startTime = TesselTime::currentTimeMs();
-            mPlayer.bundle()->play.avOutSync.startPts = value;
+            mPlayer.lockReport()->play.avOutSync.startTime = TesselTime::currentTimeMs();
+            mPlayer.lockReport()->play.avOutSync.startPts = value;
             return;
         case notice::kAVOutSyncEnd:
             return onOutOfSyncEnd(value);
         case notice::kSilenceDetected:
-            ++mPlayer.bundle()->interval.silenceDetectedCount;
+            ++mPlayer.lockReport()->interval.silenceDetectedCount;
             return;
         case notice::kLiveVideoRenderStart:
             if (!std::exchange(mPlayer.session.liveVideoRenderStartReported, true)) logger.onFirstFrameLive();
@@ -218,7 +218,7 @@ void EngineNotices::feedReports(int32_t what, int64_t value) {
 }
 
 void EngineNotices::onOutOfSyncEnd(int64_t pts) {
-    const auto report = mPlayer.bundle();
+    const auto report = mPlayer.lockReport();
     auto& periods = report->play.avOutSync;
     const int64_t startPts = std::exchange(periods.startPts, 0);
     if (startPts <= 0 || pts - startPts <= mPlayer.settings()->NoSyncReportMinDuration) return;

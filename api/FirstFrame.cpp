@@ -88,7 +88,7 @@ void FirstFrame::onFirstFrameRendered(bool isVideo) {
     }
     describeServer();
     {
-        const auto report = mPlayer.bundle();
+        const auto report = mPlayer.lockReport();
         report->onUpdateMetaData(
             mPlayer.mediaPlayer->getStringOption(MEDIA_PLAYER_OPTION_META_DATA_INFO, ""));
         TESSEL_LOGI(mPlayer.id,
@@ -174,16 +174,16 @@ void FirstFrame::describeAudio() {
     std::string codec = videoCodecTypeToString(option(MEDIA_PLAYER_OPTION_AUDIO_CODEC_ID));
     if (codec == "aac")
         codec.append("_").append(aacProfileToString(option(MEDIA_PLAYER_OPTION_AUDIO_CODEC_PROFILE)));
-    mPlayer.bundle()->setAudioInfo(option(MEDIA_PLAYER_OPTION_SAMPLE_RATE),
-                                   option(MEDIA_PLAYER_OPTION_CHANNELS), codec,
-                                   codecImplToString(option(MEDIA_PLAYER_OPTION_GET_AUDIO_CODEC_NAME)));
+    mPlayer.lockReport()->setAudioInfo(option(MEDIA_PLAYER_OPTION_SAMPLE_RATE),
+                                       option(MEDIA_PLAYER_OPTION_CHANNELS), codec,
+                                       codecImplToString(option(MEDIA_PLAYER_OPTION_GET_AUDIO_CODEC_NAME)));
 }
 
 void FirstFrame::describeVideo() {
     const auto option = [&](const TesselOptionKey& key) {
         return mPlayer.mediaPlayer->getIntOption(key, -1);
     };
-    mPlayer.bundle()->setVideoInfo(
+    mPlayer.lockReport()->setVideoInfo(
         mPlayer.mediaPlayer->getFloatOption(MEDIA_PLAYER_OPTION_GET_CONTAINER_FPS, 0),
         videoCodecTypeToString(option(MEDIA_PLAYER_OPTION_VIDEO_CODEC_ID)),
         codecImplToString(option(MEDIA_PLAYER_OPTION_GET_VIDEO_CODEC_NAME)),
@@ -192,7 +192,7 @@ void FirstFrame::describeVideo() {
 
 void FirstFrame::describeServer() {
     const TesselMediaPlayer& engine = *mPlayer.mediaPlayer;
-    const auto report = mPlayer.bundle();
+    const auto report = mPlayer.lockReport();
     const std::string ip = engine.getStringOption(MEDIA_PLAYER_OPTION_HOST_IP_ADDR, "");
     if (ip.empty()) return;
     if (engine.getLongOption(MEDIA_PLAYER_OPTION_3XX_HAPPEN_TIME, 0) > 0) {
@@ -220,7 +220,7 @@ void FirstFrame::collectFirstFrameTimings() {
             .put("tcp_first_package_end", firstPacket);
     };
     if (mPlayer.format() == TesselFormat::VANTEL) {
-        const auto rtc = mPlayer.bundle()->play.rtc;
+        const auto rtc = mPlayer.lockReport()->play.rtc;
         putConnection(rtc.dnsTimeStamp, rtc.tcpConnectTimeStamp, rtc.tcpFirstPackageTimeStamp);
     } else if (mPlayer.ferrio().isStarted()) {
         TesselFerrioLogInfo& proxy = mPlayer.ferrio().getLogInfo();

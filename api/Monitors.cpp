@@ -73,7 +73,7 @@ OrvaneStatistics collectStatistics(const PlayerContext& player) {
     out.delayMs = player.logger().getSeiDelay();
     out.stallTimeMs = player.logger().getTotalStallTime();
     readEngine(*player.mediaPlayer, out);
-    readReports(player.bundle()->play, *player.logger().getLogBundle(), out);
+    readReports(player.lockReport()->play, *player.logger().getLogBundle(), out);
     return out;
 }
 

@@ -130,7 +130,7 @@ bool OrvaneImpl::setConfig(const OrvaneConfiguration& config) {
             TESSEL_LOGW(mPlayer.id, "player is playing, don't support setConfig.");
             return;
         }
-        mPlayer.bundle()->player.projectKey = fieldValue(config.projectKey);
+        mPlayer.lockReport()->player.projectKey = fieldValue(config.projectKey);
         mPlayer.config->setConfiguration(config);
     });
     return !isRefused;
@@ -155,7 +155,7 @@ void OrvaneImpl::setSurface(void* window) {
         std::lock_guard lock(mPlayer.windowMutex);
         mPlayer.videoRender().setWindow(window);
     }
-    const auto report = mPlayer.bundle();
+    const auto report = mPlayer.lockReport();
     int64_t& enteredMs = report->play.startUp.preplayEnterRoomTimestamp;
     if (enteredMs < 1 && mPlayer.properties().getInt("SarnexKeySetPreplayType", 0) == kPreplayBeforeRoom)
         enteredMs = calledMs;
@@ -259,7 +259,7 @@ void OrvaneImpl::updateSVCParams(bool enable, int32_t discardMaxTemporalIdOffset
         mPlayer.ferrio().setSVCEnabled(svc.enabled);
         if (mPlayer.format() != TesselFormat::BREVAN)
             TESSEL_LOGI(mPlayer.id, "SVC params did update, but not BREVAN mode, return");
-        const auto report = mPlayer.bundle();
+        const auto report = mPlayer.lockReport();
         report->player.svc.enable = svc.enabled;
         report->player.svc.discardOffset = svc.discardMaxTemporalIdOffset;
         report->player.svc.discardInterval = svc.discardInterval;
@@ -325,7 +325,7 @@ void OrvaneImpl::setPlayerVolume(float volume) {
     LOG_CALL(", volume: %f", volume);
     run([this, volume] {
         mPlayer.facts.volume = volume;
-        mPlayer.bundle()->player.playerVolumeSetting = volume;
+        mPlayer.lockReport()->player.playerVolumeSetting = volume;
         mPlayer.mediaPlayer->setVolume(volume);
     });
 }
@@ -338,7 +338,7 @@ void OrvaneImpl::setMute(bool mute) {
             return;
         }
         mPlayer.facts.mute = mute;
-        mPlayer.bundle()->player.muteAudio = mute;
+        mPlayer.lockReport()->player.muteAudio = mute;
         mPlayer.applyMute();
     });
 }
@@ -377,7 +377,7 @@ void OrvaneImpl::enableVideoRender(bool enableVideo) {
     LOG_CALL(", enableVideo: %d", enableVideo);
     run([this, enableVideo] {
         mPlayer.state.videoRenderOff = !enableVideo;
-        mPlayer.bundle()->player.radioMode = !enableVideo;
+        mPlayer.lockReport()->player.radioMode = !enableVideo;
         mPlayer.applyRadioMode();
     });
 }
@@ -471,7 +471,7 @@ void OrvaneImpl::setUsingCellularNetwork(bool usingCellular, int32_t reason, con
     LOG_CALL(", usingCellularNetwork: %d", usingCellular);
     run([=, this, detail = copyOf(detail)] {
         mPlayer.state.usingCellularNetwork = usingCellular;
-        mPlayer.bundle()->play.networkSwitch.askForCellular(reason, detail);
+        mPlayer.lockReport()->play.networkSwitch.askForCellular(reason, detail);
     });
 }
 
@@ -488,7 +488,7 @@ int32_t OrvaneImpl::switchToCellularNetwork(int32_t reason, const char* detail) 
         TESSEL_LOGE(mPlayer.id, "current is cellular network, no need to switch");
         result = kNoNeed;
     }
-    const auto report = mPlayer.bundle();
+    const auto report = mPlayer.lockReport();
     report->play.networkSwitch.askForCellular(reason, orEmpty(detail));
     report->play.networkSwitch.cellularResult = result;
     return result;
@@ -500,7 +500,7 @@ int32_t OrvaneImpl::switchToDefaultNetwork(int32_t reason, const char* detail) {
     TESSEL_LOGW(mPlayer.id, "not support network switch on this platform");
     TESSEL_LOGW(mPlayer.id, "can not switch network");
     TESSEL_LOGW(mPlayer.id, "not using cellular network with wifi on, no need to switch");
-    const auto report = mPlayer.bundle();
+    const auto report = mPlayer.lockReport();
     auto& switches = report->play.networkSwitch;
     ++switches.tryTimes;
     switches.defaultReason = reason;

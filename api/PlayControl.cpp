@@ -159,7 +159,7 @@ bool PlayControl::mayOpen(bool callByUser, int64_t timeMs) {
     }
     if (callByUser) {
         mPlayer.play.userPlayed = true;
-        const auto report = mPlayer.bundle();
+        const auto report = mPlayer.lockReport();
         report->play.startUp.playStartTs = timeMs;
         report->play.startUp.playLatency = TesselTime::currentTimeMs() - timeMs;
     }
@@ -184,7 +184,7 @@ std::string PlayControl::flvUrlForReports() const {
 
 void PlayControl::startSession(int32_t sessionReason, int64_t timeMs, int64_t processStartMs) {
     {
-        const auto report = mPlayer.bundle();
+        const auto report = mPlayer.lockReport();
         if (auto& rtc = report->play.rtc; rtc.playFallback == 1 && rtc.fallbackEndTime <= 0) {
             rtc.fallbackEndTime = TesselTime::currentTimeMs();
             TESSEL_LOGI(mPlayer.id, "onRTCFallBack costs: %" PRId64,
@@ -236,7 +236,7 @@ bool PlayControl::startEngine(bool callByUser, const PlayUrlBuilder::Request& re
     }
     mPlayer.videoRender().onPlay();
 
-    const auto report = mPlayer.bundle();
+    const auto report = mPlayer.lockReport();
     const int32_t proxyUse = mPlayer.ferrio().isP2PEnabled() ? kPeerToPeer : mPlayer.ferrio().isEnabled();
     TESSEL_LOGI(
         mPlayer.id,
@@ -260,7 +260,8 @@ void PlayControl::armRecovery() {
     mPlayer.session.lineSwitchInStall.fromJSON(settings->lineSwitchInStall.object());
 
     retry.setHost(mPlayer.urlInfo().getHost());
-    if (const int64_t intervalMs = mPlayer.bundle()->play.buffering.stallRetryTimeInterval; intervalMs > 0) {
+    if (const int64_t intervalMs = mPlayer.lockReport()->play.buffering.stallRetryTimeInterval;
+        intervalMs > 0) {
         TESSEL_LOGD(mPlayer.id, "sdk param stall retry time interval: %" PRId64, intervalMs);
         retry.setStallRetryTimeInterval(intervalMs);
     }
@@ -291,7 +292,7 @@ void PlayControl::recordOpen(const PlayUrlBuilder::Request& request) {
     mPlayer.facts.streamBaseInfo.set(
         TesselJSONObject().put("cdn_play_url", flvUrlForReports()).put("cdn_ip", url.getIp()).toString());
 
-    const auto report = mPlayer.bundle();
+    const auto report = mPlayer.lockReport();
     const auto hostHeader = request.headers.find("Host");
     report->play.address.domain = url.getHost();
     report->play.address.headersHost =
@@ -336,7 +337,7 @@ void PlayControl::doStop(bool callByUser, const char* callApi) {
         mPlayer.videoRender().onStop(callByUser);
     }
     mPlayer.session = {};
-    mPlayer.bundle()->forgetServer();
+    mPlayer.lockReport()->forgetServer();
     mPlayer.facts.renderStarted = false;
     mPlayer.thread.cancelTasks();
     mMonitors.onStopped();
@@ -365,7 +366,7 @@ void PlayControl::takeLastWordsOfEngine() {
         value = server.optString(key, "");
         TESSEL_LOGI(mPlayer.id, "%s:%s", label, value.c_str());
     };
-    const auto report = mPlayer.bundle();
+    const auto report = mPlayer.lockReport();
     take("flvip", "tavro fallback flv ip", mPlayer.state.tavroFallbackFlvIp);
     take("svrtag", "server_expr_tag", report->play.serverExprTag);
     take("svrid", "server_expr_id", report->play.serverExprId);

@@ -24,7 +24,7 @@ void logIfSlow(int32_t logId, int64_t requestTimeMs) {
 PlayPreparation::PlayPreparation(PlayerContext& player) : mPlayer(player), mUrl(player) {
     mPlayer.thread.define(Task::kPreIOTimeout, [this] {
         mPlayer.ferrio().stop();
-        mPlayer.bundle()->play.startUp.preIoErrorCode = kPreIOTimedOut;
+        mPlayer.lockReport()->play.startUp.preIoErrorCode = kPreIOTimedOut;
     });
 }
 
@@ -49,14 +49,14 @@ bool PlayPreparation::doSetStreamDataInfo(const std::string& text) {
     const bool isSame = text == mPlayer.streamInfo().getStreamInfo()->getStreamDataText();
     const bool isStored = isSame || mPlayer.config->setStreamData(text);
     if (text.empty() || !isStored || !mPlayer.streamInfo().hasAnyStream()) {
-        mPlayer.bundle()->play.startUp.prepareErrorCode = kPrepareBadStreamData;
+        mPlayer.lockReport()->play.startUp.prepareErrorCode = kPrepareBadStreamData;
         refuse("streamData is invalid");
         return false;
     }
     TESSEL_LOGD(mPlayer.id, "%s", isSame ? "streamData is same" : "setStreamData success");
     if (isSame) return true;
     mPlayer.state.mainBackupSwitchCount = 0;
-    mPlayer.bundle()->setStreamData(text);
+    mPlayer.lockReport()->setStreamData(text);
     return true;
 }
 
@@ -74,7 +74,7 @@ void PlayPreparation::doPrepare(const std::string& streamData, OrvaneResolution 
     if (!doProcess(true, timeMs)) {
         TESSEL_LOGE(mPlayer.id, "process failed");
         mPlayer.facts.prepareState = PlayerFacts::kNotPrepared;
-        mPlayer.bundle()->play.startUp.prepareErrorCode = kPrepareProcessFailed;
+        mPlayer.lockReport()->play.startUp.prepareErrorCode = kPrepareProcessFailed;
         mPlayer.observer->onError(mPlayer.owner, OrvaneError(OrvaneErrorCodeSetUp, "process failed"));
         return;
     }
@@ -93,7 +93,7 @@ void PlayPreparation::startPreIO(const std::string& settings) {
     TESSEL_LOGD(mPlayer.id, "PreIOEnable: %d, PreIOTimeout: %d, PreIOWinSize: %d, PreIOTimeoutCheckDur: %d",
                 mPreIO.enable, mPreIO.timeoutSec, mPreIO.windowSize, mPreIO.timeoutCheckMs);
     if (!mPreIO.enable) {
-        mPlayer.bundle()->play.startUp.preIoErrorCode = kPreIONotAsked;
+        mPlayer.lockReport()->play.startUp.preIoErrorCode = kPreIONotAsked;
         return;
     }
 
@@ -107,7 +107,7 @@ void PlayPreparation::startPreIO(const std::string& settings) {
     const bool mayPrepare = mPlayer.config->getCorvelConfig()->mForbidFerrioPrepareWhenPreparing.value == 0;
     if (!mUrl.updateUrlInfo({.callByUser = true, .prepare = mayPrepare, .connect = false})) return;
     const PreIOResult result = isVantel ? kPreIOVantel : kPreIONoProxy;
-    mPlayer.bundle()->play.startUp.preIoErrorCode = result;
+    mPlayer.lockReport()->play.startUp.preIoErrorCode = result;
     TESSEL_LOGD(mPlayer.id, "PlayerPreProcessor-PreIO result: %d", result);
 }
 
@@ -123,7 +123,7 @@ void PlayPreparation::setStartPlayResolution(OrvaneResolution resolution) {
 bool PlayPreparation::prepareForPlay() {
     mPlayer.thread.cancel(Task::kPreIOTimeout);
     if (mPreIO.enable && mPlayer.ferrio().isPrepared() && !mPlayer.config->isChanged())
-        mPlayer.bundle()->play.startUp.preIoErrorCode = kPreIOUsed;
+        mPlayer.lockReport()->play.startUp.preIoErrorCode = kPreIOUsed;
     return doProcess(false, 0);
 }
 
@@ -131,12 +131,12 @@ bool PlayPreparation::doProcess(bool isPrepare, int64_t startTimeMs) {
     const TesselScopeTimer timer(TesselScopeTimer::Unit::Ms, TESSEL_LOG_INFO(mPlayer.id));
     if (mPlayer.resolution() == TesselResolution::NONE) {
         TESSEL_LOGD(mPlayer.id, "no set resolution, callApi: %s", isPrepare ? "doPrepare" : "doPlay");
-        mPlayer.bundle()->play.startUp.prepareErrorCode = kPrepareNoResolution;
+        mPlayer.lockReport()->play.startUp.prepareErrorCode = kPrepareNoResolution;
     }
     makeSessionIds();
     if (mPlayer.config->isChanged() && !runStages(isPrepare, startTimeMs)) return false;
 
-    const auto report = mPlayer.bundle();
+    const auto report = mPlayer.lockReport();
     if (report->play.startUp.processCost < 1) report->play.startUp.processCost = timer.elapsed();
     return true;
 }
@@ -162,7 +162,7 @@ bool PlayPreparation::runStages(bool isPrepare, int64_t startTimeMs) {
                 mPlayer.resolutionName(), mPlayer.formatName(),
                 TesselURL::withoutCredentials(mPlayer.urlInfo().getOriginUrl()).c_str());
     if (isPrepare) {
-        const auto report = mPlayer.bundle();
+        const auto report = mPlayer.lockReport();
         report->play.startUp.prepareStartTs = startTimeMs;
         report->play.startUp.prepareEndTs = succeeded ? TesselTime::currentTimeMs() : kPrepareNeverEnded;
     }
@@ -181,7 +181,7 @@ void PlayPreparation::publishChoices() {
     mPlayer.facts.supportsTimeShift =
         mPlayer.urlInfo().getQueries().contains(PlayUrlBuilder::kTimeShiftFormat);
 
-    const auto report = mPlayer.bundle();
+    const auto report = mPlayer.lockReport();
     TesselJSONObject codes;
     codes.put("prepare_error_code", report->play.startUp.prepareErrorCode);
     codes.put("UserRedirectedIp", report->play.address.useRedirectedIp);
@@ -204,7 +204,7 @@ void PlayPreparation::makeSessionIds() {
     const std::string sessionId =
         makeSessionId(vvSessionId, mPlayer.config->getCorvelConfig()->mCreateSessionIDVersion.value);
     TESSEL_LOGD(mPlayer.id, "doProcess -> generate vv_session_id & session_id: %s", sessionId.c_str());
-    const auto report = mPlayer.bundle();
+    const auto report = mPlayer.lockReport();
     report->player.vvSessionId = vvSessionId;
     report->play.liveVvSessionId = report->play.sessionId = sessionId;
 }

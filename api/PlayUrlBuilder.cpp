@@ -50,14 +50,14 @@ PlayUrlBuilder::Lookup PlayUrlBuilder::findServer(bool maySwitchLine) {
     url = mChosen;
 
     const std::string& fallbackIp = mPlayer.state.tavroFallbackFlvIp;
-    if (mPlayer.bundle()->play.rtc.playFallback == 1 && !mPlayer.play.showedFirstFrame &&
+    if (mPlayer.lockReport()->play.rtc.playFallback == 1 && !mPlayer.play.showedFirstFrame &&
         mPlayer.format() != TesselFormat::VANTEL &&
         mPlayer.settings()->vantelConfig.UseFlvIpFromMinisdp == 1 && TesselUtils::isIP(fallbackIp)) {
         TESSEL_LOGD(mPlayer.id, "use tavro fallback ip: %s", fallbackIp.c_str());
         url.setIp(fallbackIp);
     }
     if (!url.getIp().empty()) {
-        mPlayer.bundle()->setServerIp(url.getIp(), false);
+        mPlayer.lockReport()->setServerIp(url.getIp(), false);
         return Lookup::kGoOn;
     }
 
@@ -130,7 +130,7 @@ bool PlayUrlBuilder::useResolvedAddresses() {
     }
     url.setIp(*address);
     mPlayer.logger().onSdkDnsAnalysisEnd(0, false);
-    const auto report = mPlayer.bundle();
+    const auto report = mPlayer.lockReport();
     report->play.dns.sdkLocalDnsResult = addresses;
     report->setServerIp(*address, true);
     report->setDnsSymbol(kSymbol);
@@ -143,7 +143,7 @@ void PlayUrlBuilder::reportUnresolved() {
 
 void PlayUrlBuilder::completeQuery() {
     TesselURLInfo& url = mPlayer.urlInfo();
-    const auto report = mPlayer.bundle();
+    const auto report = mPlayer.lockReport();
 
     if (const PlayerState::Svc& svc = mPlayer.state.svc; svc.enabled) {
         if (svc.discardMaxTemporalIdOffset > 0)
@@ -208,11 +208,11 @@ void PlayUrlBuilder::prepareTransport(const Transport& transport) {
     TesselFerrio& ferrio = mPlayer.ferrio();
 
     mPlayer.onceConfig.removeOption(MEDIA_PLAYER_OPTION_CELLULAT_NET_ID);
-    mPlayer.bundle()->play.transportType = network.getNetworkTypeName();
+    mPlayer.lockReport()->play.transportType = network.getNetworkTypeName();
     if (network.getNetworkType() == TesselNetwork::Wifi && mPlayer.state.usingCellularNetwork)
         isEnableSwitchNetwork(mPlayer);
 
-    const std::string sessionId = mPlayer.bundle()->play.sessionId;
+    const std::string sessionId = mPlayer.lockReport()->play.sessionId;
     ferrio.prepare(transport.callByUser, sessionId, mPlayer.urlInfo(), kDefaultNetwork, transport.connect,
                    transport.preIOWindowSize);
     mPlayer.urlInfo().appendHeader("X-Session-ID", ferrio.getSessionId(), true);
@@ -258,7 +258,7 @@ void PlayUrlBuilder::addHostHeaders() {
 void PlayUrlBuilder::addTimeShift() {
     const int32_t shiftSec = mPlayer.properties().getInt("SarnexKeySetTimeShift", 0);
     if (shiftSec <= 0) return;
-    mPlayer.bundle()->play.dravikTimeshift = shiftSec;
+    mPlayer.lockReport()->play.dravikTimeshift = shiftSec;
 
     TesselURLInfo& url = mPlayer.urlInfo();
     if (!url.getQueries().contains(kTimeShiftFormat)) return;
@@ -268,7 +268,7 @@ void PlayUrlBuilder::addTimeShift() {
 }
 
 PlayUrlBuilder::Request PlayUrlBuilder::makeBrevanRequest() {
-    const int32_t startPosition = mPlayer.bundle()->play.buffering.fastOpenGopCache;
+    const int32_t startPosition = mPlayer.lockReport()->play.buffering.fastOpenGopCache;
     std::string baseUrl;
     const std::string manifest =
         mPlayer.streamInfo().getBrevanMPD(mPlayer.resolution(), mPlayer.level(), mPlayer.urlInfo(), baseUrl,
@@ -279,7 +279,7 @@ PlayUrlBuilder::Request PlayUrlBuilder::makeBrevanRequest() {
 }
 
 std::string PlayUrlBuilder::getBrevanRequestParams(bool renewSessionId) {
-    const auto report = mPlayer.bundle();
+    const auto report = mPlayer.lockReport();
     if (renewSessionId) {
         report->play.sessionId = makeSessionId(
             mPlayer.play.vvSessionId, mPlayer.config->getCorvelConfig()->mCreateSessionIDVersion.value);
@@ -301,7 +301,7 @@ std::string PlayUrlBuilder::makeVantelUrl() {
     for (const auto& [type, scheme] : kSchemesByMiniSdpType) {
         if (settings->vantelConfig.rtcFilterParameter.miniSdpType == type) url.setScheme(scheme);
     }
-    setOption(MEDIA_PLAYER_OPTION_LIVE_STREAM_SESSION_ID, mPlayer.bundle()->play.sessionId);
+    setOption(MEDIA_PLAYER_OPTION_LIVE_STREAM_SESSION_ID, mPlayer.lockReport()->play.sessionId);
 
     if (std::string ip = url.getIp(); !ip.empty()) {
         if (const std::string& probed = mPlayer.config->getProbeResult().ip; !probed.empty()) {

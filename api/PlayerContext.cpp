@@ -40,7 +40,7 @@ void PlayerContext::createComponents(TesselMediaPlayer::Callback* mediaPlayerCal
     eventLog->setObserver(observer);
     logger().setEventLog(eventLog);
 
-    const auto report = bundle();
+    const auto report = lockReport();
     report->player.orvaneHashCode = id;
     report->player.playerSdkVersion = TesselMediaPlayer::getEngineVersion();
     report->player.isReuseThread = thread.looper()->getReuseCount() != 0;

@@ -58,7 +58,7 @@ struct PlayerContext {
     module::TesselVideoRender& videoRender() const { return *config->getVideoRender(); }
     module::TesselLiveLoggerService& logger() const { return config->getLoggerService(); }
     // Locked for as long as the answer lives: let go of it before the host is called.
-    auto bundle() const { return logger().getPropertyBundle(); }
+    auto lockReport() const { return logger().getPropertyBundle(); }
 
     module::TesselResolution resolution() const { return config->getResolution(); }
     module::TesselLevel level() const { return config->getLevel(); }

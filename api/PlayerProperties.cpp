@@ -29,7 +29,7 @@ void toggleTextureRender(Player& p, int32_t value) {
     const bool isOn = value == 1;
     TESSEL_LOGD(p.id, "%s video after processor", isOn ? "enable" : "disable");
     p.properties().getters.setInt("SarnexKeyGetEnableTextureRender", value);
-    p.bundle()->player.dynamicOpenTextureRender = isOn;
+    p.lockReport()->player.dynamicOpenTextureRender = isOn;
     p.mediaPlayer->setIntOption(MEDIA_PLAYER_OPTION_ENABLE_VIDEO_AF_PROC_INT, isOn);
 }
 
@@ -50,7 +50,7 @@ void setFrameDropping(Player& p, const char* member, const TesselOptionKey& opti
                       int32_t TesselLoggerPropertyBundle::Player::*reported, int32_t value) {
     p.properties().setJSON("SarnexKeySetDropFrameConfig", TesselJSONObject().put(member, value).toString());
     p.mediaPlayer->setIntOption(option, value);
-    p.bundle()->player.*reported = value;
+    p.lockReport()->player.*reported = value;
 }
 
 using Reported = TesselLoggerPropertyBundle::Player;
@@ -74,7 +74,7 @@ constexpr struct {
      [](Player& p, int32_t value) { p.config->setTimeShift(value, false); }},
     {"SarnexKeySetBackgroundStatus", kStored,
      [](Player& p, int32_t value) {
-         p.bundle()->player.isBackground = value;
+         p.lockReport()->player.isBackground = value;
          p.mediaPlayer->setIntOption(MEDIA_PLAYER_OPTION_BACKGROUND_STATUS, value);
      }},
     {"SarnexKeySetEnableDropFrameByUser", kStored,
@@ -92,7 +92,8 @@ constexpr struct {
          setFrameDropping(p, "dropFrameMinFps", MEDIA_PLAYER_OPTION_DROP_FRAME_MIN_FPS,
                           &Reported::dropFrameMinFps, value);
      }},
-    {"SarnexKeySetPreplayShow", kStored, [](Player& p, int32_t value) { p.bundle()->setPreplayShow(value); }},
+    {"SarnexKeySetPreplayShow", kStored,
+     [](Player& p, int32_t value) { p.lockReport()->setPreplayShow(value); }},
     {"SarnexKeySetDynamicThreadPriorityValue", kStored,
      [](Player& p, int32_t value) {
          p.mediaPlayer->setIntOption(MEDIA_PLAYER_OPTION_DYNAMIC_THREAD_PRIORITY_VALUE, value);
@@ -109,12 +110,12 @@ constexpr struct {
     const char* name;
     void (*act)(Player&, Text);
 } kTextSetters[] = {
-    {"SarnexKeySetCommonTag", [](Player& p, Text value) { p.bundle()->setCommonTag(value); }},
-    {"SarnexKeySetMetricsFromBrix", [](Player& p, Text value) { p.bundle()->setMetricsFromBrix(value); }},
-    {"SarnexKeySetEnterMethod", [](Player& p, Text value) { p.bundle()->player.enterMethod = value; }},
-    {"SarnexKeySetEnterAction", [](Player& p, Text value) { p.bundle()->player.enterAction = value; }},
+    {"SarnexKeySetCommonTag", [](Player& p, Text value) { p.lockReport()->setCommonTag(value); }},
+    {"SarnexKeySetMetricsFromBrix", [](Player& p, Text value) { p.lockReport()->setMetricsFromBrix(value); }},
+    {"SarnexKeySetEnterMethod", [](Player& p, Text value) { p.lockReport()->player.enterMethod = value; }},
+    {"SarnexKeySetEnterAction", [](Player& p, Text value) { p.lockReport()->player.enterAction = value; }},
     {"SarnexKeySetEnterMethodSubTag",
-     [](Player& p, Text value) { p.bundle()->player.enterMethodSubtag = value; }},
+     [](Player& p, Text value) { p.lockReport()->player.enterMethodSubtag = value; }},
     {"SarnexKeySetStreamDisplayModel", [](Player& p, Text value) { p.logger().setDisplayModel(value); }},
     {"SarnexKeySetUpdateAudioStereo",
      [](Player& p, Text value) {
@@ -122,7 +123,7 @@ constexpr struct {
      }},
     {"SarnexKeySetCrossTalkInfo",
      [](Player& p, Text value) {
-         p.bundle()->play.crossTalkInfo = summarizeCrossTalk(value, base::TesselTime::currentTimeMs());
+         p.lockReport()->play.crossTalkInfo = summarizeCrossTalk(value, base::TesselTime::currentTimeMs());
      }},
 };
 
@@ -159,7 +160,7 @@ constexpr struct {
 std::string getStreamBaseInfo(Player& p, Text) {
     const std::string known = p.facts.streamBaseInfo.get();
     TesselJSONObject info = known.empty() ? TesselJSONObject() : TesselJSONObject(known);
-    const auto report = p.bundle();
+    const auto report = p.lockReport();
     const auto& samples = report->play.series.downloadBitrate;
     const int64_t sum = std::accumulate(samples.begin(), samples.end(), int64_t{0});
     return info.put("pull_stream_bitrate", samples.empty() ? 0 : sum / std::ssize(samples)).toString(4);

@@ -226,8 +226,8 @@ void PullControl::report(Outcome outcome, const std::string& reason) {
     } else if (outcome != kFollowed) {
         TESSEL_LOGW(mPlayer.id, "%s", reason.c_str());
     }
-    mPlayer.bundle()->player.pullRestart.code = outcome;
-    mPlayer.bundle()->player.pullRestart.reason = reason;
+    mPlayer.lockReport()->player.pullRestart.code = outcome;
+    mPlayer.lockReport()->player.pullRestart.reason = reason;
     if (mPlayer.settings()->EnableReportPullRestartEvent == 1) mPlayer.logger().onPullRestart();
 }
 

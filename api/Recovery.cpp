@@ -29,7 +29,7 @@ bool isAmong(int64_t code, std::initializer_list<int32_t> codes) {
 bool Recovery::takeFailure(int32_t code) {
     if (std::exchange(mPlayer.session.failed, true)) return false;
     mPlayer.facts.renderStarted = false;
-    mPlayer.bundle()->session.code = code;
+    mPlayer.lockReport()->session.code = code;
     if (!mPlayer.session.showedFirstFrame) mPlayer.state.deadIps.insert(mPlayer.urlInfo().getIp());
     if (mPlayer.play.paused && !mPlayer.play.reopenOnResume) mPlayer.play.reopenOnResume = kReasonRetryReset;
     return !mPlayer.play.paused;
@@ -50,10 +50,10 @@ void Recovery::onError(int64_t code, int64_t detail) {
     TESSEL_LOGE(mPlayer.id,
                 "level: %s, resolution: %s, format: %s, what: %" PRId64 ", extra: %" PRId64 ", url: %s",
                 mPlayer.levelName(), mPlayer.resolutionName(), mPlayer.formatName(), code, detail,
-                TesselURL::withoutCredentials(mPlayer.bundle()->play.address.requestUrl).c_str());
+                TesselURL::withoutCredentials(mPlayer.lockReport()->play.address.requestUrl).c_str());
     const auto subCode = static_cast<int32_t>(code);
     if (!takeFailure(subCode)) return;
-    mPlayer.bundle()->play.startUp.prepareErrorCode = kPrepareEngineFailed;
+    mPlayer.lockReport()->play.startUp.prepareErrorCode = kPrepareEngineFailed;
     if (mPlayer.format() == TesselFormat::VANTEL) noteRealTimeError(code);
     mPlayer.reportPlayerError(
         {subCode == OrvaneError::kNoSubCode ? OrvaneErrorCodeGeneral : classifyPlayerError(code), subCode});
@@ -82,7 +82,7 @@ void Recovery::noteRealTimeError(int64_t code) {
 void Recovery::forgetRedirectToIPv6() {
     const TesselURLInfo& url = mPlayer.urlInfo();
     if (mPlayer.settings()->UseRedirected == 1 &&
-        mPlayer.bundle()->play.address.useRedirectedIp == TesselNodeRedirect::kUsable &&
+        mPlayer.lockReport()->play.address.useRedirectedIp == TesselNodeRedirect::kUsable &&
         TesselUtils::isIPv6(url.getIp())) {
         TesselNodeRedirect::getInstance().removeRedirectInfo(url.getOriginUrl(), url.getHost());
     }
@@ -91,7 +91,7 @@ void Recovery::forgetRedirectToIPv6() {
 bool Recovery::avoidCodec(int64_t code) {
     if (code == error::kVideoDecodeFailed && mSwitcher.vvrixDegradeHevrix()) {
         TESSEL_LOGI(mPlayer.id, "vvrix degrade hevrix");
-        mPlayer.bundle()->play.video.vvrixDegradeHevrix = 1;
+        mPlayer.lockReport()->play.video.vvrixDegradeHevrix = 1;
         return true;
     }
     if (isAmong(code, {error::kStartFailed, error::kAudioDecoderOpenFailed, error::kVideoDecodeFailed,
@@ -99,7 +99,7 @@ bool Recovery::avoidCodec(int64_t code) {
         mPlayer.streamInfo().isSDKParamFlagSet(mPlayer.resolution(), mPlayer.level()) &&
         mSwitcher.hdrDegradeResolution()) {
         TESSEL_LOGI(mPlayer.id, "hdr degrade");
-        mPlayer.bundle()->play.video.fallbackFromHdrToSdr = 1;
+        mPlayer.lockReport()->play.video.fallbackFromHdrToSdr = 1;
         return true;
     }
     return false;
@@ -118,7 +118,7 @@ void Recovery::considerOrigin(int64_t code) {
                        error::kHttpForbidden, error::kHttpNotFound, error::kHttpOtherClientError,
                        error::kHttpServerError, error::kHttpContentTypeInvalid})) {
         TESSEL_LOGI(mPlayer.id, "switch to origin because of decode error, code: %" PRId64, code);
-        mPlayer.bundle()->play.address.backupToOrigin = 1;
+        mPlayer.lockReport()->play.address.backupToOrigin = 1;
         mPlayer.state.backupToOrigin = true;
     }
 }
@@ -178,7 +178,7 @@ void Recovery::onRetryReportOutside(const TesselErrorRecord&) {
 void Recovery::onTavroFallBack() {
     enum FallbackType : int32_t { kNone, kBeforeFirstFrame, kAfterFirstFrame };
     {
-        const auto report = mPlayer.bundle();
+        const auto report = mPlayer.lockReport();
         auto& rtc = report->play.rtc;
         rtc.playFallback = 1;
         rtc.fallbackBeginTime = TesselTime::currentTimeMs();
@@ -195,7 +195,7 @@ void Recovery::onTavroFallBack() {
 void Recovery::onRetryStarted() { mPlayer.reportStallStart(); }
 
 void Recovery::onToMuchRetry() {
-    mPlayer.bundle()->addNetworkQualityBehavior(OrvaneErrorCodeTooManyRetries);
+    mPlayer.lockReport()->addNetworkQualityBehavior(OrvaneErrorCodeTooManyRetries);
     mPlayer.observer->onRetryExhausted(mPlayer.owner, OrvaneErrorCodeTooManyRetries, "to_much_retry");
 }
 

@@ -74,7 +74,7 @@ void SeiLoudness::setTonalkitProcessBySEI(const TesselJSONObject& sei) {
     if (scene == kUnknown) return;
     mPlayer.mediaPlayer->setIntOption(MEDIA_PLAYER_OPTION_AUDIO_SOURCE_ROUTE, route);
     mPlayer.mediaPlayer->setIntOption(MEDIA_PLAYER_OPTION_AUDIO_SOURCE_AED_SCENE, scene);
-    mPlayer.bundle()->interval.aedScenes.add(scene);
+    mPlayer.lockReport()->interval.aedScenes.add(scene);
 }
 
 bool SeiLoudness::isStrategy3Wanted() const {
@@ -108,14 +108,14 @@ void SeiLoudness::setAudioLiveBalance3BySEI(const TesselJSONObject& sei) {
     if (!std::exchange(state.strategy3Started, true)) {
         applyTarget();
         mPlayer.mediaPlayer->setIntOption(MEDIA_PLAYER_OPTION_ENABLE_AUDIO_LOUDNESS_STRATEGY_3, 1);
-        const auto report = mPlayer.bundle();
+        const auto report = mPlayer.lockReport();
         report->play.loudness.volumeBalanceStrategyType = kStrategy3BySei;
         report->play.loudness.volumeBalanceEffectType = kReportedStrategy3;
         TESSEL_LOGI(mPlayer.id,
                     "[live_audio] from sei success, targetLufs: %0.5f, sourceLuft: %0.5f, sourcePeak: %0.5f",
                     report->play.loudness.volumeBalanceTargetLufs, loudness, peak);
     }
-    const float target = mPlayer.bundle()->play.loudness.volumeBalanceTargetLufs;
+    const float target = mPlayer.lockReport()->play.loudness.volumeBalanceTargetLufs;
     if (loudness != kAbsent && peak != kAbsent) reportLoudness(loudness, peak, target);
 }
 
@@ -137,7 +137,7 @@ void SeiLoudness::setAudioLiveBalance2BySEI(const TesselJSONObject& measured, co
     applyTarget();
     chooseBalanceEffect();
     {
-        const auto report = mPlayer.bundle();
+        const auto report = mPlayer.lockReport();
         auto& reported = report->play.loudness;
         (isThird ? reported.hasOpenThirdPubAudioBalanceBySei : reported.hasOpenAudioBalanceBySei) = 1;
         if (reported.volumeBalanceStrategyType == kBySettings)
@@ -158,9 +158,9 @@ void SeiLoudness::chooseBalanceEffect() {
     TESSEL_LOGD(mPlayer.id, "[live_audio] set audio balance effect type: %d", type);
     mPlayer.mediaPlayer->setIntOption(MEDIA_PLAYER_OPTION_AUDIO_EFFECT_TYPE, type);
     if (type == kPeakLoudness)
-        mPlayer.bundle()->play.loudness.volumeBalanceEffectType = kReportedPeakLoudness;
+        mPlayer.lockReport()->play.loudness.volumeBalanceEffectType = kReportedPeakLoudness;
     if (type == kTargetLoudness)
-        mPlayer.bundle()->play.loudness.volumeBalanceEffectType = kReportedTargetLoudness;
+        mPlayer.lockReport()->play.loudness.volumeBalanceEffectType = kReportedTargetLoudness;
 }
 
 void SeiLoudness::applyTarget() {
@@ -172,7 +172,7 @@ void SeiLoudness::applyTarget() {
     }
     if (target == kAbsent) return;
     TESSEL_LOGD(mPlayer.id, "[live_audio] audio effect target lufs: %0.5f", target);
-    mPlayer.bundle()->play.loudness.volumeBalanceTargetLufs = target;
+    mPlayer.lockReport()->play.loudness.volumeBalanceTargetLufs = target;
     mPlayer.mediaPlayer->setFloatOption(MEDIA_PLAYER_OPTION_AE_TAR_LUFS, target);
 }
 
@@ -186,12 +186,12 @@ void SeiLoudness::decideSkip(const TesselJSONObject& sei) {
     const bool skip =
         mSeiSkipAudioBalance || mPlayer.properties().getInt("SarnexKeySetEnableVolumeBalancePhase2", 0) == 0;
     mPlayer.mediaPlayer->setIntOption(MEDIA_PLAYER_OPTION_ENABLE_SKIP_AUDIO_EFFECT, skip);
-    if (skip) mPlayer.bundle()->play.loudness.hasSkipAudioBalanceBySei = 1;
+    if (skip) mPlayer.lockReport()->play.loudness.hasSkipAudioBalanceBySei = 1;
 }
 
 void SeiLoudness::reportLoudness(float sourceLufs, float sourcePeakDb, float targetLufs) {
-    mPlayer.bundle()->play.loudness.sourceStreamLuft = sourceLufs;
-    mPlayer.bundle()->play.loudness.sourceStreamLuftPeak = sourcePeakDb;
+    mPlayer.lockReport()->play.loudness.sourceStreamLuft = sourceLufs;
+    mPlayer.lockReport()->play.loudness.sourceStreamLuftPeak = sourcePeakDb;
     const OrvaneAudioLoudnessInfo info{sourceLufs, sourcePeakDb, targetLufs,
                                        mPlayer.settings()->EnableExternalAETargetLufs != 0};
     mPlayer.observer->onAudioLoudnessInfo(mPlayer.owner, info);

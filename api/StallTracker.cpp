@@ -70,7 +70,7 @@ void StallTracker::degradeAfterManyStalls() {
     if (format == TesselFormat::FLV) {
         mSwitcher.degradeResolution();
     } else if (format == TesselFormat::BREVAN || format == TesselFormat::VANTEL) {
-        const int64_t playedMs = TesselTime::currentTimeMs() - mPlayer.bundle()->play.firstFrameTimestamp;
+        const int64_t playedMs = TesselTime::currentTimeMs() - mPlayer.lockReport()->play.firstFrameTimestamp;
         if (!mPlayer.play.showedFirstFrame || playedMs >= abrSwitchDelayMs(*mPlayer.settings()))
             mSwitcher.doAbrDegradeResolution();
     }

@@ -33,7 +33,7 @@ constexpr std::string_view kUnansweredFeatures[] = {
 }  // namespace
 
 std::string StrategyPort::getStringForKey(const std::string& key, const std::string& defaultValue) {
-    return key == "FerrioSessionId" ? mPlayer.bundle()->play.ferrio.sessionId : defaultValue;
+    return key == "FerrioSessionId" ? mPlayer.lockReport()->play.ferrio.sessionId : defaultValue;
 }
 
 int32_t StrategyPort::getIntForKey(const std::string& key, int32_t value) {
@@ -60,7 +60,7 @@ StrategyPort::Json StrategyPort::getAppInfoForKey(const std::string& which, cons
 
 StrategyPort::Json StrategyPort::collectFeatures() const {
     const TesselStreamInfoWrapper& stream = mPlayer.streamInfo();
-    const auto report = mPlayer.bundle();
+    const auto report = mPlayer.lockReport();
     return Json()
         .put("PLAY-PushID", std::to_string(stream.getPushId(mPlayer.level())))
         .put("PLAY-LineName", stream.getLine(mPlayer.level()))
@@ -90,10 +90,10 @@ void StrategyPort::notifyNetworkStatusChange(int32_t status) {
 
     const auto setSpeed = [&](float speed) {
         mPlayer.mediaPlayer->setFloatOption(MEDIA_PLAYER_OPTION_CATCHUP_SPEED, speed);
-        mPlayer.bundle()->play.hurry.catchSpeed = speed;
+        mPlayer.lockReport()->play.hurry.catchSpeed = speed;
     };
     if (status == kPoor) {
-        if (!mSavedCatchupSpeed) mSavedCatchupSpeed = mPlayer.bundle()->play.hurry.catchSpeed;
+        if (!mSavedCatchupSpeed) mSavedCatchupSpeed = mPlayer.lockReport()->play.hurry.catchSpeed;
         setSpeed(1.0f);
     } else if (status >= kUnknown && mSavedCatchupSpeed) {
         setSpeed(*mSavedCatchupSpeed);

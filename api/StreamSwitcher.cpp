@@ -94,7 +94,7 @@ void StreamSwitcher::switchResolutionInternal(const PlayState::ResolutionSwitch&
 
 void StreamSwitcher::doReplaySwitchResolution(TesselResolution to, OrvaneSessionReason reason) {
     const std::string from = mPlayer.resolutionName();
-    mPlayer.bundle()->play.abr.lastRes = from;
+    mPlayer.lockReport()->play.abr.lastRes = from;
     if (reason == kReasonDegrade) mPlayer.observer->onResolutionDegrade(mPlayer.owner, toPublic(to));
     reportSwitchUrl(to, mPlayer.level(), reportedKindOf(reason) + from + "_to_" + resolutionToString(to),
                     reason);
@@ -125,7 +125,7 @@ bool StreamSwitcher::degradeResolution() {
         TESSEL_LOGW(mPlayer.id, "already in the lowest resolution");
         return false;
     }
-    mPlayer.bundle()->play.startUp.prepareErrorCode = kPrepareDegraded;
+    mPlayer.lockReport()->play.startUp.prepareErrorCode = kPrepareDegraded;
     doReplaySwitchResolution(*target, kReasonDegrade);
     return true;
 }
@@ -144,7 +144,7 @@ bool StreamSwitcher::hdrDegradeResolution() {
 }
 
 bool StreamSwitcher::vvrixDegradeHevrix() {
-    if (const std::string ability = mPlayer.bundle()->play.address.urlAbility; ability != "vvrix") {
+    if (const std::string ability = mPlayer.lockReport()->play.address.urlAbility; ability != "vvrix") {
         TESSEL_LOGD(mPlayer.id, "current url ability %s is not vvrix, skip", ability.c_str());
         return false;
     }
@@ -218,7 +218,7 @@ bool StreamSwitcher::hasOtherLine() const {
 std::optional<TesselResolution> StreamSwitcher::resolutionBeforeOrigin() const {
     if (!mPlayer.state.backupToOrigin || mPlayer.resolution() != TesselResolution::ORIGIN)
         return std::nullopt;
-    const TesselResolution before = resolutionFromString(mPlayer.bundle()->play.abr.lastRes);
+    const TesselResolution before = resolutionFromString(mPlayer.lockReport()->play.abr.lastRes);
     if (before == TesselResolution::NONE) return std::nullopt;
     return before;
 }

@@ -144,8 +144,9 @@ TEST_F(Sound, SilenceIsMeasuredAndReported) {
     EXPECT_TRUE(levelBecomes(-91));
     EXPECT_TRUE(eventually([&] {
         bool isCounted = false;
-        onPlayerThread(
-            [&](PlayerContext& context) { isCounted = context.bundle()->interval.silenceDetectedCount > 0; });
+        onPlayerThread([&](PlayerContext& context) {
+            isCounted = context.lockReport()->interval.silenceDetectedCount > 0;
+        });
         return isCounted;
     }));
 }

@@ -48,8 +48,9 @@ TEST_F(Strategy, HoldsTheCatchUpWhileTheNetworkIsPoor) {
     const std::pair<int32_t, float> steps[] = {{kGood, 1.5f}, {kPoor, 1}, {kPoor, 1}, {kUnknown, 1.5f}};
     for (const auto& [status, speed] : steps) {
         port().getIntForKey("NetworkStatusChange", status);
-        onPlayerThread(
-            [expected = speed](PlayerContext& p) { EXPECT_EQ(p.bundle()->play.hurry.catchSpeed, expected); });
+        onPlayerThread([expected = speed](PlayerContext& p) {
+            EXPECT_EQ(p.lockReport()->play.hurry.catchSpeed, expected);
+        });
     }
 }
 

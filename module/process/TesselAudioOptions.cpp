@@ -76,7 +76,7 @@ void configCompressor(const TesselOptionWriter& writer) {
         if (!remoteAsks) TESSEL_LOGD(writer.id, "[live_audio] corvel audio effect compressor disabled");
         return;
     }
-    const auto bundle = writer.bundle();
+    const auto bundle = writer.lockReport();
     auto& report = bundle->play.loudness;
     report.volumeBalanceStrategyType = 1;
     ++report.volumeBalanceEffectType;
@@ -108,7 +108,7 @@ void configLoudness(const TesselOptionWriter& writer) {
     const int32_t preprocessType = sdk.PreprocessAudioEffectType;
     // The reports count the two kinds that they know one higher, to tell them from the compressor.
     if (preprocessType == 1 || preprocessType == 3)
-        writer.bundle()->play.loudness.volumeBalanceEffectType = preprocessType + 1;
+        writer.lockReport()->play.loudness.volumeBalanceEffectType = preprocessType + 1;
     writer.write({
         {MEDIA_PLAYER_OPTION_PREPROCESS_AUDIO_EFFECT_TYPE, sdk.PreprocessAudioEffectType, kIfSet},
         {MEDIA_PLAYER_OPTION_AUDIO_LOUDNESS_STRATEGY_3_NOISE_GATE_COMPRESSRATIO,
@@ -311,7 +311,7 @@ void configAudioOutput(const TesselOptionWriter& writer) {
     });
     writer.writeFirst(MEDIA_PLAYER_OPTION_NEED_CHECK_DROP_AUDIO,
                       {{sdk.EnableCheckDropAudio, kIfOn}, {writer.remote.mEnableCheckDropAudio, kIfOn}});
-    writer.bundle()->setSilenceCheck(sdk.CheckSilenceInterval);
+    writer.lockReport()->setSilenceCheck(sdk.CheckSilenceInterval);
 }
 
 }  // namespace tesselplayer::module

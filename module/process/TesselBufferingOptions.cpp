@@ -44,7 +44,7 @@ bool configLowLatencyProperty(const TesselOptionWriter& writer, HurryReport& rep
 void configStreamCatchUp(const TesselOptionWriter& writer, HurryReport& report) {
     const auto& adapt = writer.sdk.networkAdapt;
     TESSEL_LOGD(writer.id, "sdk param enable hurry: %s", adapt.object().toString().c_str());
-    if (adapt.HurryType != -1) writer.bundle()->setNetworkAdaptConfig(writer.sdk);
+    if (adapt.HurryType != -1) writer.lockReport()->setNetworkAdaptConfig(writer.sdk);
     if (adapt.HurryLogEnable.hasValue()) report.logEnable = adapt.HurryLogEnable;
 
     writer.writeFirst(MEDIA_PLAYER_OPTION_HURRY_TYPE, {{adapt.HurryType, kIfGiven}, {kPlayFaster}});
@@ -69,7 +69,7 @@ void configStreamCatchUp(const TesselOptionWriter& writer, HurryReport& report) 
          &report.enableSkipOnBufferingEnd},
         {MEDIA_PLAYER_OPTION_ENABLE_CHECK_DROP_TIME_COST, adapt.EnableCheckDropTimeCost},
         {MEDIA_PLAYER_OPTION_BUFFERING_START_IDL_TIME, adapt.BufferingStartIDLTime, kIfGiven,
-         &writer.bundle()->play.buffering.bufferingStartIdlTime},
+         &writer.lockReport()->play.buffering.bufferingStartIdlTime},
     });
 
     if (configLowLatencyProperty(writer, report)) return;
@@ -102,7 +102,7 @@ void configHostCatchUp(const TesselOptionWriter& writer, HurryReport& report) {
 
 void configStartUp(const TesselOptionWriter& writer) {
     const auto& sdk = writer.sdk;
-    const auto bundle = writer.bundle();
+    const auto bundle = writer.lockReport();
     auto& report = bundle->play.buffering;
 
     writer.writeFirst(
@@ -143,7 +143,7 @@ void configBuffering(const TesselOptionWriter& writer) {
     configStartUp(writer);
 
     const auto& sdk = writer.sdk;
-    const auto bundle = writer.bundle();
+    const auto bundle = writer.lockReport();
     auto& report = bundle->play.buffering;
     writer.write({
         {MEDIA_PLAYER_OPTION_MAX_BUFFERING_DATA_OF_MILLISECONDS, kMaxBufferingMs},
@@ -176,7 +176,7 @@ void configBuffering(const TesselOptionWriter& writer) {
 }
 
 void configFlvLowLatency(const TesselOptionWriter& writer) {
-    const auto bundle = writer.bundle();
+    const auto bundle = writer.lockReport();
     HurryReport& report = bundle->play.hurry;
     report.enableLatencyNetworkAdapt = writer.sdk.EnableLatencyNetworkAdaptOnRetry;
     if (writer.sdk.networkAdapt.Enabled == 1) configStreamCatchUp(writer, report);

@@ -78,7 +78,7 @@ void reportLine(const TesselOptionWriter& writer, const StreamCommon& common) {
     const TesselStrategySDKConfig& strategy = TesselStrategySDKConfig::getInstance();
     strategy.updateConfig();
 
-    const auto bundle = writer.bundle();
+    const auto bundle = writer.lockReport();
     bundle->setSdkParams(writer.sdk);
     bundle->setAbrStrategy(common);
     if (!common.common_trace.empty()) bundle->setCommonTrace(common.common_trace.object().toString());
@@ -124,7 +124,7 @@ void configLogging(const TesselOptionWriter& writer) {
         usesStrategySdk = 0;
     }
 
-    const auto bundle = writer.bundle();
+    const auto bundle = writer.lockReport();
     auto& report = bundle->play;
     report.strategy.openStrategySdk = usesStrategySdk;
     if (const int32_t intervalMs = writer.config.getConfiguration().retryIntervalTimeMs; intervalMs > 0)

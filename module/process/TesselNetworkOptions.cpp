@@ -51,7 +51,7 @@ bool listsStartupBitrateStrategy(const TesselOptionWriter& writer) {
 }
 
 void configStartupBitrate(const TesselOptionWriter& writer) {
-    const auto bundle = writer.bundle();
+    const auto bundle = writer.lockReport();
     const int32_t wish = writer.sdk.ABROptimumStartupBiterateEnabled;
     const bool isByStrategy = wish == 0 && listsStartupBitrateStrategy(writer);
     if (wish != 1 && !isByStrategy) return;
@@ -115,7 +115,7 @@ void configNetTypeStrategy(const TesselOptionWriter& writer) {
         if (const auto& timeoutMs = strategy->BufferingTimeout;
             timeoutMs.hasValue() && timeoutMs >= kMinBufferingTimeoutMs) {
             TESSEL_LOGD(writer.id, "buffering timeout %d", timeoutMs.value());
-            writer.bundle()->play.buffering.stallRetryTimeInterval = timeoutMs;
+            writer.lockReport()->play.buffering.stallRetryTimeInterval = timeoutMs;
         }
     }
 
@@ -133,7 +133,7 @@ void configABRParams(const TesselOptionWriter& writer) {
                       {{sdk.disable_algorithm, kIfGiven},
                        {fromProperty(writer.intProperty("SarnexKeySetABRAlgorithm") != 1)}});
     if (writer.write(MEDIA_PLAYER_OPTION_SET_LIVE_ABR_CHECK_ENHANCE, sdk.EnableABRCheckEnhance, kIfOn,
-                     &writer.bundle()->play.abr.checkEnhance))
+                     &writer.lockReport()->play.abr.checkEnhance))
         writer.write(MEDIA_PLAYER_OPTION_SET_LIVE_ABR_CHECK_INTERVAL, sdk.ABRCheckInterval);
     writer.write({
         {MEDIA_PLAYER_OPTION_SET_BREVAN_FAST_OPEN, sdk.EnableBrevanFastOpen, kIfOn},
@@ -189,7 +189,7 @@ void configAutoDegrade(const TesselOptionWriter& writer) {
                 formatToString(config.getFormat()), isEnabled, stallCount);
     config.setEnableResolutionAutoDegrade(isEnabled);
     config.setStallCountThresOfResolutionDegrade(stallCount);
-    const auto bundle = writer.bundle();
+    const auto bundle = writer.lockReport();
     bundle->play.abr.enableResolutionAutoDegrade = isEnabled;
     bundle->play.abr.stallCountRad = stallCount;
 }
@@ -205,7 +205,7 @@ void configTransportProxy(const TesselOptionWriter& writer) {
         std::abs(int64_t{sdk.P2PFastOpenDuration}) < std::abs(int64_t{sdk.DefaultP2PFastOpenDuration});
     if (!ferrio.isEnabled() || sdk.EnableAdaptOfP2pAndLowLatency < 1 || !startsCloserToLive) return;
 
-    const auto bundle = writer.bundle();
+    const auto bundle = writer.lockReport();
     auto& report = bundle->play.ferrio;
     writer.write({
         {MEDIA_PLAYER_OPTION_SET_PCDN_ENABLE, 1},

@@ -96,7 +96,7 @@ public:
     int32_t intProperty(const char* name) const { return properties.getInt(name, 0); }
     std::string textProperty(const char* name) const { return properties.getString(name, ""); }
 
-    TesselLocked<TesselLoggerPropertyBundle> bundle() const {
+    TesselLocked<TesselLoggerPropertyBundle> lockReport() const {
         return config.getLoggerService().getPropertyBundle();
     }
 

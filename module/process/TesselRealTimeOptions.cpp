@@ -24,7 +24,7 @@ std::shared_ptr<const StreamDataResolutionLevelSDKParam> adaptToNetwork(const Te
     TESSEL_LOGD(writer.id, "udp probe info: %s", probes.toString().c_str());
 
     const auto params = std::make_shared<StreamDataResolutionLevelSDKParam>(writer.sdk);
-    const std::string networkInfo = writer.bundle()->play.nqeInfo;
+    const std::string networkInfo = writer.lockReport()->play.nqeInfo;
     configTavroLowLatency(*params, networkInfo, config.getProbeResult(), writer.id);
     config.getStreamInfo().setSDKParam(config.getResolution(), config.getLevel(), params);
     return params;
@@ -37,7 +37,7 @@ bool isRealTimePlay(const TesselOptionWriter& writer) {
 }
 
 void configRealTime(const TesselOptionWriter& writer) {
-    const auto bundle = writer.bundle();
+    const auto bundle = writer.lockReport();
     auto& report = bundle->play.rtc;
     if (!isRealTimePlay(writer)) {
         return writer.write({

@@ -34,7 +34,7 @@ constexpr Codec kCodecs[] = {
 // Null when the stream data names none that we know.
 const Codec* recogniseCodec(const TesselOptionWriter& writer, const std::string& text) {
     const auto* codec = std::ranges::find(kCodecs, text, &Codec::text);
-    const auto bundle = writer.bundle();
+    const auto bundle = writer.lockReport();
     if (codec == std::end(kCodecs)) {
         if (!text.empty()) bundle->play.video.codecType = text;
         return nullptr;
@@ -60,7 +60,7 @@ void configHardwareDecoder(const TesselOptionWriter& writer, const Codec* codec)
     if (isTimeShifted || config.getStreamInfo().isSDKParamFlagSet(config.getResolution(), config.getLevel()))
         writer.write(MEDIA_PLAYER_OPTION_ENABLE_CLOSE_MEDIA_CODEC_RENDER_WHEN_RESET, 1);
 
-    const auto bundle = writer.bundle();
+    const auto bundle = writer.lockReport();
     auto& report = bundle->play.video;
     const TesselSetting hostCodecId = writer.property("SarnexKeySetDefaultCodecId");
     const bool takesHostCodecId =
@@ -93,7 +93,7 @@ void configMediaCodec(const TesselOptionWriter& writer) {
         {MEDIA_PLAYER_OPTION_ENABLE_MEDIA_CODEC_FAIR_MUTEX, sdk.EnableMediaCodecFairMutex, kIfSet},
         {MEDIA_PLAYER_OPTION_ENABLE_MEDIA_CODEC_MONITOR, sdk.EnableMediaCodecMonitor, kIfSet},
     });
-    writer.bundle()->play.video.enableMediaCodecAsync = sdk.EnableMediaCodecAsync;
+    writer.lockReport()->play.video.enableMediaCodecAsync = sdk.EnableMediaCodecAsync;
     if (writer.write(MEDIA_PLAYER_OPTION_MEDIA_CODEC_ASYNC_ENABLE, sdk.EnableMediaCodecAsync, kIfOn)) {
         writer.write(MEDIA_PLAYER_OPTION_FIX_MEDIA_CODEC_MEMCPY_CRASH, sdk.FixMcAsyncMemcpyCrash);
         writer.write(MEDIA_PLAYER_OPTION_FIX_MEDIA_CODEC_MEMCPY_CRASH_V2, sdk.FixMcAsyncMemcpyCrashV2);
@@ -148,7 +148,7 @@ void configAVSync(const TesselOptionWriter& writer) {
 }
 
 void configDropFrame(const TesselOptionWriter& writer) {
-    const auto bundle = writer.bundle();
+    const auto bundle = writer.lockReport();
     if (const auto wish = writer.properties.getJSON("SarnexKeySetDropFrameConfig"); !wish.empty()) {
         auto& report = bundle->player;
         writer.write({
@@ -178,7 +178,7 @@ void configDropFrame(const TesselOptionWriter& writer) {
 
 void configVideoDecoder(const TesselOptionWriter& writer) {
     const auto& sdk = writer.sdk;
-    const auto bundle = writer.bundle();
+    const auto bundle = writer.lockReport();
     auto& report = bundle->play.video;
     const TesselConfig& config = writer.config;
     const std::string codecText = config.getStreamInfo().getVCodec(config.getResolution(), config.getLevel());
@@ -245,9 +245,9 @@ void configSei(const TesselOptionWriter& writer) {
 
     if (sdk.seiCheck.isValid() && sdk.seiCheck.Enabled) {
         TESSEL_LOGD(writer.id, "enable sei check");
-        writer.bundle()->play.sei.enableCheck = true;
+        writer.lockReport()->play.sei.enableCheck = true;
     }
-    writer.bundle()->play.sei.checkSource = sdk.CheckSeiSource;
+    writer.lockReport()->play.sei.checkSource = sdk.CheckSeiSource;
     if (sdk.CheckSeiSource != 1) return;
     for (const std::string& source : sdk.SeiSource.value())
         writer.config.getLoggerService().updateSeiSources(source);

@@ -76,7 +76,8 @@ struct AcrossColumns {
         if constexpr (kTaps == 8) {
             const vec left = load_from(0), right = load_from(8);
             unrolled<kTaps>([&](auto k) {
-                v[k] = T::kRows == 2 || k % 2 ? _mm256_alignr_epi8(right, left, 2 * k) : load_from(k);
+                constexpr int kShift = 2 * k;
+                v[k] = T::kRows == 2 || k % 2 ? _mm256_alignr_epi8(right, left, kShift) : load_from(k);
             });
         } else {
             for (int k = 0; k < kTaps; ++k) v[k] = load_from(k);

@@ -74,7 +74,8 @@ struct Horizontal : Rows<uint8_t> {
             const vec left = load(at), middle = load(at + 8), right = _mm256_unpackhi_epi64(middle, middle);
             vec even = _mm256_setzero_si256(), odd = even;
             unrolled<kTaps / 2>([&](auto i) {
-                const vec shifted = _mm256_alignr_epi8(right, left, 2 * i + 1);
+                constexpr int kShift = 2 * i + 1;
+                const vec shifted = _mm256_alignr_epi8(right, left, kShift);
                 even = _mm256_add_epi16(even, _mm256_maddubs_epi16(load(at + 2 * i), source.taps[i]));
                 odd = _mm256_add_epi16(odd, _mm256_maddubs_epi16(shifted, source.taps[i]));
             });
