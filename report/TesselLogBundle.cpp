@@ -24,159 +24,159 @@ struct Reading {
     const TesselOptionKey* option;
     int32_t defaultValue = 0;
 };
-#define READ(member, option, ...) \
-    Reading { &Log::member, &MEDIA_PLAYER_OPTION_##option __VA_OPT__(, ) __VA_ARGS__ }
 
 constexpr Reading kConnectionState[] = {
-    READ(socketErrCode, SOCKET_ERR_CODE),         READ(socketErrType, SOCKET_ERR_TYPE, -1),
-    READ(certVerifyFailed, CERT_VERIFY_FAILED),   READ(redirectTime, 3XX_HAPPEN_TIME),
-    READ(isTooLargeAvDiff, IS_TOO_LARGE_AV_DIFF),
+    {&Log::socketErrCode, &MEDIA_PLAYER_OPTION_SOCKET_ERR_CODE},
+    {&Log::socketErrType, &MEDIA_PLAYER_OPTION_SOCKET_ERR_TYPE, -1},
+    {&Log::certVerifyFailed, &MEDIA_PLAYER_OPTION_CERT_VERIFY_FAILED},
+    {&Log::redirectTime, &MEDIA_PLAYER_OPTION_3XX_HAPPEN_TIME},
+    {&Log::isTooLargeAvDiff, &MEDIA_PLAYER_OPTION_IS_TOO_LARGE_AV_DIFF},
 };
 
 constexpr Reading kHttp2[] = {
-    READ(h2ContextStartCost, HTTP2_CONTEXT_START_COST, -1),
-    READ(h2Reused, HTTP2_REUSED, -1),
+    {&Log::h2ContextStartCost, &MEDIA_PLAYER_OPTION_HTTP2_CONTEXT_START_COST, -1},
+    {&Log::h2Reused, &MEDIA_PLAYER_OPTION_HTTP2_REUSED, -1},
 };
 
 constexpr Reading kSizes[] = {
-    READ(totalDownloadSize, MEDIA_DOWNLOAD_BYTES),
-    READ(videoPlaySize, MEDIA_PLAY_BYTES),
+    {&Log::totalDownloadSize, &MEDIA_PLAYER_OPTION_MEDIA_DOWNLOAD_BYTES},
+    {&Log::videoPlaySize, &MEDIA_PLAYER_OPTION_MEDIA_PLAY_BYTES},
 };
 
 constexpr Reading kBuffers[] = {
-    READ(videoBufferTime, VIDEO_BUFFER_LENGTH),
-    READ(audioBufferTime, AUDIO_BUFFER_LENGTH),
+    {&Log::videoBufferTime, &MEDIA_PLAYER_OPTION_VIDEO_BUFFER_LENGTH},
+    {&Log::audioBufferTime, &MEDIA_PLAYER_OPTION_AUDIO_BUFFER_LENGTH},
 };
 
 constexpr Reading kProgress[] = {
-    READ(flvtagBasedSpeed, FLV_TAG_BASED_SPEED),
-    READ(currentPosition, IS_CURRENT_POSITION),
+    {&Log::flvtagBasedSpeed, &MEDIA_PLAYER_OPTION_FLV_TAG_BASED_SPEED},
+    {&Log::currentPosition, &MEDIA_PLAYER_OPTION_IS_CURRENT_POSITION},
 };
 
 constexpr Reading kStallStart[] = {
-    READ(videoBufferTimeStallStart, VIDEO_BUFFER_LENGTH),
-    READ(audioBufferTimeStallStart, AUDIO_BUFFER_LENGTH),
+    {&Log::videoBufferTimeStallStart, &MEDIA_PLAYER_OPTION_VIDEO_BUFFER_LENGTH},
+    {&Log::audioBufferTimeStallStart, &MEDIA_PLAYER_OPTION_AUDIO_BUFFER_LENGTH},
 };
 
 constexpr Reading kStallEnd[] = {
-    READ(videoBufferTimeStallEnd, VIDEO_BUFFER_LENGTH),
-    READ(audioBufferTimeStallEnd, AUDIO_BUFFER_LENGTH),
+    {&Log::videoBufferTimeStallEnd, &MEDIA_PLAYER_OPTION_VIDEO_BUFFER_LENGTH},
+    {&Log::audioBufferTimeStallEnd, &MEDIA_PLAYER_OPTION_AUDIO_BUFFER_LENGTH},
 };
 
 constexpr Reading kConnect[] = {
-    READ(playerDnsAnalysisEnd, SAVED_HOST_TIME),
-    READ(tcpConnectEnd, TRAN_CONNECT_TIME),
-    READ(tcpFirstPackageEnd, FIRST_PACKET_TIME),
+    {&Log::playerDnsAnalysisEnd, &MEDIA_PLAYER_OPTION_SAVED_HOST_TIME},
+    {&Log::tcpConnectEnd, &MEDIA_PLAYER_OPTION_TRAN_CONNECT_TIME},
+    {&Log::tcpFirstPackageEnd, &MEDIA_PLAYER_OPTION_FIRST_PACKET_TIME},
 };
 
 constexpr Reading kMilestones[] = {
-    READ(httpOpenStart, HTTP_OPEN_START_TIME),
-    READ(transOpenStart, TRANS_OPEN_START_TIME),
-    READ(socketCreateEnd, SOCKET_CREATE_SUCCESS_TIME),
-    READ(tfoFallBackTime, TFO_FALL_BACK_TIME),
-    READ(httpReqFinishTime, HTTP_REQ_FINSIH_TIME),
-    READ(httpResFinishTime, HTTP_RES_FINSIH_TIME),
-    READ(findStreamInfoStart, AVFORMAT_OPEN_TIME),
-    READ(findStreamInfoEnd, GET_STREAM_INFO_FIND_END_TIME),
-    READ(firstVideoPackageEnd, RECEIVE_FIRST_VIDEO_FRAME_TIME),
-    READ(firstAudioPackageEnd, RECEIVE_FIRST_AUDIO_FRAME_TIME),
-    READ(videoFirstPktPos, GET_FIRST_VIDEO_POS, -1),
-    READ(videoFirstPktPts, GET_FIRST_VIDEO_PTS, -1),
-    READ(audioFirstPktPos, GET_FIRST_AUDIO_POS, -1),
-    READ(audioFirstPktPts, GET_FIRST_AUDIO_PTS, -1),
-    READ(dropAudioPtsDiff, DROP_AUDIO_PTS, -1),
-    READ(dropAudioCost, DROP_AUDIO_COST_TIME),
-    READ(firstVideoFrameDecodeEnd, DECODE_FIRST_VIDEO_FRAME_TIME),
-    READ(firstAudioFrameDecodeEnd, DECODE_FIRST_AUDIO_FRAME_TIME),
-    READ(videoParamSendOutletTime, VIDEO_PARAM_SEND_OUTLET_TIME),
-    READ(firstVideoFrameSendOutletTime, FIRST_VIDEO_SEND_OUTLET_TIME),
-    READ(videoRenderType, IS_VIDEO_TYPE),
-    READ(videoDeviceWaitStart, GET_VIDEO_DEVICE_WAIT_START_TIME),
-    READ(videoDeviceWaitEnd, GET_VIDEO_DEVICE_WAIT_END_TIME),
-    READ(videoDeviceOpenStart, GET_VIDEO_DEVICE_OPEN_TIME),
-    READ(videoDeviceOpenEnd, GET_VIDEO_DEVICE_OPENED_TIME),
-    READ(audioDeviceOpenStart, GET_AUDIO_DEVICE_OPEN_TIME),
-    READ(audioDeviceOpenEnd, GET_AUDIO_DEVICE_OPENED_TIME),
-    READ(waitingTimeAfterFirstFrame, WAIT_TIME_AFTER_FIRST_FRAME),
+    {&Log::httpOpenStart, &MEDIA_PLAYER_OPTION_HTTP_OPEN_START_TIME},
+    {&Log::transOpenStart, &MEDIA_PLAYER_OPTION_TRANS_OPEN_START_TIME},
+    {&Log::socketCreateEnd, &MEDIA_PLAYER_OPTION_SOCKET_CREATE_SUCCESS_TIME},
+    {&Log::tfoFallBackTime, &MEDIA_PLAYER_OPTION_TFO_FALL_BACK_TIME},
+    {&Log::httpReqFinishTime, &MEDIA_PLAYER_OPTION_HTTP_REQ_FINSIH_TIME},
+    {&Log::httpResFinishTime, &MEDIA_PLAYER_OPTION_HTTP_RES_FINSIH_TIME},
+    {&Log::findStreamInfoStart, &MEDIA_PLAYER_OPTION_AVFORMAT_OPEN_TIME},
+    {&Log::findStreamInfoEnd, &MEDIA_PLAYER_OPTION_GET_STREAM_INFO_FIND_END_TIME},
+    {&Log::firstVideoPackageEnd, &MEDIA_PLAYER_OPTION_RECEIVE_FIRST_VIDEO_FRAME_TIME},
+    {&Log::firstAudioPackageEnd, &MEDIA_PLAYER_OPTION_RECEIVE_FIRST_AUDIO_FRAME_TIME},
+    {&Log::videoFirstPktPos, &MEDIA_PLAYER_OPTION_GET_FIRST_VIDEO_POS, -1},
+    {&Log::videoFirstPktPts, &MEDIA_PLAYER_OPTION_GET_FIRST_VIDEO_PTS, -1},
+    {&Log::audioFirstPktPos, &MEDIA_PLAYER_OPTION_GET_FIRST_AUDIO_POS, -1},
+    {&Log::audioFirstPktPts, &MEDIA_PLAYER_OPTION_GET_FIRST_AUDIO_PTS, -1},
+    {&Log::dropAudioPtsDiff, &MEDIA_PLAYER_OPTION_DROP_AUDIO_PTS, -1},
+    {&Log::dropAudioCost, &MEDIA_PLAYER_OPTION_DROP_AUDIO_COST_TIME},
+    {&Log::firstVideoFrameDecodeEnd, &MEDIA_PLAYER_OPTION_DECODE_FIRST_VIDEO_FRAME_TIME},
+    {&Log::firstAudioFrameDecodeEnd, &MEDIA_PLAYER_OPTION_DECODE_FIRST_AUDIO_FRAME_TIME},
+    {&Log::videoParamSendOutletTime, &MEDIA_PLAYER_OPTION_VIDEO_PARAM_SEND_OUTLET_TIME},
+    {&Log::firstVideoFrameSendOutletTime, &MEDIA_PLAYER_OPTION_FIRST_VIDEO_SEND_OUTLET_TIME},
+    {&Log::videoRenderType, &MEDIA_PLAYER_OPTION_IS_VIDEO_TYPE},
+    {&Log::videoDeviceWaitStart, &MEDIA_PLAYER_OPTION_GET_VIDEO_DEVICE_WAIT_START_TIME},
+    {&Log::videoDeviceWaitEnd, &MEDIA_PLAYER_OPTION_GET_VIDEO_DEVICE_WAIT_END_TIME},
+    {&Log::videoDeviceOpenStart, &MEDIA_PLAYER_OPTION_GET_VIDEO_DEVICE_OPEN_TIME},
+    {&Log::videoDeviceOpenEnd, &MEDIA_PLAYER_OPTION_GET_VIDEO_DEVICE_OPENED_TIME},
+    {&Log::audioDeviceOpenStart, &MEDIA_PLAYER_OPTION_GET_AUDIO_DEVICE_OPEN_TIME},
+    {&Log::audioDeviceOpenEnd, &MEDIA_PLAYER_OPTION_GET_AUDIO_DEVICE_OPENED_TIME},
+    {&Log::waitingTimeAfterFirstFrame, &MEDIA_PLAYER_OPTION_WAIT_TIME_AFTER_FIRST_FRAME},
 };
 
 constexpr Reading kTrackConnections[] = {
-    READ(videoDnsAnalysisEnd, VIDEO_SAVED_HOST_TIME),
-    READ(audioDnsAnalysisEnd, AUDIO_SAVED_HOST_TIME),
-    READ(videoTcpConnectTime, VIDEO_TRAN_CONNECT_TIME),
-    READ(audioTcpConnectTime, AUDIO_TRAN_CONNECT_TIME),
-    READ(videoTcpFirstPacketTime, VIDEO_FIRST_PACKET_TIME),
-    READ(audioTcpFirstPacketTime, AUDIO_FIRST_PACKET_TIME),
-    READ(videoHttpReqFinishTime, VIDEO_HTTP_REQ_FINSIH_TIME),
-    READ(audioHttpReqFinishTime, AUDIO_HTTP_REQ_FINSIH_TIME),
-    READ(videoHttpResFinishTime, VIDEO_HTTP_RES_FINSIH_TIME),
-    READ(audioHttpResFinishTime, AUDIO_HTTP_RES_FINSIH_TIME),
+    {&Log::videoDnsAnalysisEnd, &MEDIA_PLAYER_OPTION_VIDEO_SAVED_HOST_TIME},
+    {&Log::audioDnsAnalysisEnd, &MEDIA_PLAYER_OPTION_AUDIO_SAVED_HOST_TIME},
+    {&Log::videoTcpConnectTime, &MEDIA_PLAYER_OPTION_VIDEO_TRAN_CONNECT_TIME},
+    {&Log::audioTcpConnectTime, &MEDIA_PLAYER_OPTION_AUDIO_TRAN_CONNECT_TIME},
+    {&Log::videoTcpFirstPacketTime, &MEDIA_PLAYER_OPTION_VIDEO_FIRST_PACKET_TIME},
+    {&Log::audioTcpFirstPacketTime, &MEDIA_PLAYER_OPTION_AUDIO_FIRST_PACKET_TIME},
+    {&Log::videoHttpReqFinishTime, &MEDIA_PLAYER_OPTION_VIDEO_HTTP_REQ_FINSIH_TIME},
+    {&Log::audioHttpReqFinishTime, &MEDIA_PLAYER_OPTION_AUDIO_HTTP_REQ_FINSIH_TIME},
+    {&Log::videoHttpResFinishTime, &MEDIA_PLAYER_OPTION_VIDEO_HTTP_RES_FINSIH_TIME},
+    {&Log::audioHttpResFinishTime, &MEDIA_PLAYER_OPTION_AUDIO_HTTP_RES_FINSIH_TIME},
 };
 
 // Real-time play tells the first packet from the first whole frame.
 constexpr Reading kRealTime[] = {
-    READ(rtcInitedEnd, RTC_INITED_TIME),
-    READ(tavroSignalOfferCreated, TAVRO_SIGNAL_OFFER_CREATED_TIME),
-    READ(tavroSignalDnsAnalysisEnd, TAVRO_DNS_TIME),
-    READ(tavroSignalTransportConnected, TAVRO_SIGNAL_TRANSPORT_CONNECTED_TIME),
-    READ(rtcOfferSendEnd, RTC_OFFER_SEND_TIME),
-    READ(rtcAnswerRecvEnd, RTC_ANSWER_RECV_TIME),
-    READ(tavroSignalAnswerUpdated, TAVRO_SIGNAL_ANSWER_UPDATED_TIME),
-    READ(rtcStartEnd, RTC_START_TIME),
-    READ(tavroDataIceConnectStart, TAVRO_DATA_ICE_CONNECT_START_TIME),
-    READ(rtcIceConnectedTime, RTC_ICE_CONNECTED_TIME),
-    READ(firstVideoPackageEnd, RECEIVE_FIRST_VIDEO_PACKET_TIME),
-    READ(firstAudioPackageEnd, RECEIVE_FIRST_AUDIO_PACKET_TIME),
-    READ(firstVideoFrameEnd, RECEIVE_FIRST_VIDEO_FRAME_TIME),
-    READ(firstAudioFrameEnd, RECEIVE_FIRST_AUDIO_FRAME_TIME),
-    READ(firstVideoFrameDecodeStart, TO_DECODE_FIRST_VIDEO_FRAME_TIME),
-    READ(firstAudioFrameDecodeStart, TO_DECODE_FIRST_AUDIO_FRAME_TIME),
-    READ(firstVideoFrameDecodeEnd, DECODE_FIRST_VIDEO_FRAME_TIME),
+    {&Log::rtcInitedEnd, &MEDIA_PLAYER_OPTION_RTC_INITED_TIME},
+    {&Log::tavroSignalOfferCreated, &MEDIA_PLAYER_OPTION_TAVRO_SIGNAL_OFFER_CREATED_TIME},
+    {&Log::tavroSignalDnsAnalysisEnd, &MEDIA_PLAYER_OPTION_TAVRO_DNS_TIME},
+    {&Log::tavroSignalTransportConnected, &MEDIA_PLAYER_OPTION_TAVRO_SIGNAL_TRANSPORT_CONNECTED_TIME},
+    {&Log::rtcOfferSendEnd, &MEDIA_PLAYER_OPTION_RTC_OFFER_SEND_TIME},
+    {&Log::rtcAnswerRecvEnd, &MEDIA_PLAYER_OPTION_RTC_ANSWER_RECV_TIME},
+    {&Log::tavroSignalAnswerUpdated, &MEDIA_PLAYER_OPTION_TAVRO_SIGNAL_ANSWER_UPDATED_TIME},
+    {&Log::rtcStartEnd, &MEDIA_PLAYER_OPTION_RTC_START_TIME},
+    {&Log::tavroDataIceConnectStart, &MEDIA_PLAYER_OPTION_TAVRO_DATA_ICE_CONNECT_START_TIME},
+    {&Log::rtcIceConnectedTime, &MEDIA_PLAYER_OPTION_RTC_ICE_CONNECTED_TIME},
+    {&Log::firstVideoPackageEnd, &MEDIA_PLAYER_OPTION_RECEIVE_FIRST_VIDEO_PACKET_TIME},
+    {&Log::firstAudioPackageEnd, &MEDIA_PLAYER_OPTION_RECEIVE_FIRST_AUDIO_PACKET_TIME},
+    {&Log::firstVideoFrameEnd, &MEDIA_PLAYER_OPTION_RECEIVE_FIRST_VIDEO_FRAME_TIME},
+    {&Log::firstAudioFrameEnd, &MEDIA_PLAYER_OPTION_RECEIVE_FIRST_AUDIO_FRAME_TIME},
+    {&Log::firstVideoFrameDecodeStart, &MEDIA_PLAYER_OPTION_TO_DECODE_FIRST_VIDEO_FRAME_TIME},
+    {&Log::firstAudioFrameDecodeStart, &MEDIA_PLAYER_OPTION_TO_DECODE_FIRST_AUDIO_FRAME_TIME},
+    {&Log::firstVideoFrameDecodeEnd, &MEDIA_PLAYER_OPTION_DECODE_FIRST_VIDEO_FRAME_TIME},
 };
 
 constexpr Reading kAtFirstFrame[] = {
-    READ(playerOpenInputStart, OPEN_INPUT_TIME),
-    READ(firstFrameFromPlayerCore, REND_FIRST_FRAME_TIME, -1),
-    READ(tfoSuccess, TCP_FAST_OPEN_SUCCESS, -1),
-    READ(socketReceiveBufferSizeOnFirstFrame, SOCKET_RECV_BUFFER_SIZE, -1),
-    READ(abrStartupBitrate, LIVE_ABR_CURRENT_BITRATE),
+    {&Log::playerOpenInputStart, &MEDIA_PLAYER_OPTION_OPEN_INPUT_TIME},
+    {&Log::firstFrameFromPlayerCore, &MEDIA_PLAYER_OPTION_REND_FIRST_FRAME_TIME, -1},
+    {&Log::tfoSuccess, &MEDIA_PLAYER_OPTION_TCP_FAST_OPEN_SUCCESS, -1},
+    {&Log::socketReceiveBufferSizeOnFirstFrame, &MEDIA_PLAYER_OPTION_SOCKET_RECV_BUFFER_SIZE, -1},
+    {&Log::abrStartupBitrate, &MEDIA_PLAYER_OPTION_LIVE_ABR_CURRENT_BITRATE},
 };
 
 constexpr Reading kCdnAnswers[] = {
-    READ(requestCdnCached, VIDEO_HIT_CDN_CACHE, -1),
-    READ(requestTimeToSource, VIDEO_TIME_TO_SOURCE, -1),
-    READ(requestTimeForCdn, VIDEO_TIME_FOR_CDN, -1),
+    {&Log::requestCdnCached, &MEDIA_PLAYER_OPTION_VIDEO_HIT_CDN_CACHE, -1},
+    {&Log::requestTimeToSource, &MEDIA_PLAYER_OPTION_VIDEO_TIME_TO_SOURCE, -1},
+    {&Log::requestTimeForCdn, &MEDIA_PLAYER_OPTION_VIDEO_TIME_FOR_CDN, -1},
 };
 
 constexpr Reading kWaterMark[] = {
-    READ(audioWaterMarkInitOk, AUDIO_WATER_MARK_INIT_OK, -1),
-    READ(audioWaterMarkWorking, AUDIO_WATER_MARK_WORKING, -1),
-    READ(audioWaterMarkErrorCode, AUDIO_WATER_MARK_ERROR_CODE, -1),
+    {&Log::audioWaterMarkInitOk, &MEDIA_PLAYER_OPTION_AUDIO_WATER_MARK_INIT_OK, -1},
+    {&Log::audioWaterMarkWorking, &MEDIA_PLAYER_OPTION_AUDIO_WATER_MARK_WORKING, -1},
+    {&Log::audioWaterMarkErrorCode, &MEDIA_PLAYER_OPTION_AUDIO_WATER_MARK_ERROR_CODE, -1},
 };
 
 constexpr Reading kCacheToLive[] = {
-    READ(cacheOpenStartTime, CACHE_OPEN_START_TIME),
-    READ(cacheOpenEndTime, CACHE_OPEN_END_TIME),
-    READ(cacheReadEofTime, CACHE_READ_EOF_TIME),
-    READ(audioCachedNum, AUDIO_CACHED_NUM),
-    READ(videoCachedNum, VIDEO_CACHED_NUM),
-    READ(liveOpenStartTime, LIVE_OPEN_START_TIME),
-    READ(liveOpenEndTime, LIVE_OPEN_END_TIME),
-    READ(liveReadFirstPktTime, LIVE_READ_FIRST_PKT_TIME),
-    READ(audioLiveOpen, AUDIO_LIVE_OPEN_TIME),
-    READ(videoLiveOpen, VIDEO_LIVE_OPEN_TIME),
-    READ(audioLiveConnectEnd, AUDIO_LIVE_CONNECT_TIME),
-    READ(videoLiveConnectEnd, VIDEO_LIVE_CONNECT_TIME),
-    READ(firstLiveAudioPacketEnd, AUDIO_FIRST_LIVE_PACKET_READ_TIME),
-    READ(firstLiveVideoPacketEnd, VIDEO_FIRST_LIVE_PACKET_READ_TIME),
-    READ(firstLiveVideoFrameRenderEnd, VIDEO_FIRST_LIVE_FRAME_RENDER_TIME),
+    {&Log::cacheOpenStartTime, &MEDIA_PLAYER_OPTION_CACHE_OPEN_START_TIME},
+    {&Log::cacheOpenEndTime, &MEDIA_PLAYER_OPTION_CACHE_OPEN_END_TIME},
+    {&Log::cacheReadEofTime, &MEDIA_PLAYER_OPTION_CACHE_READ_EOF_TIME},
+    {&Log::audioCachedNum, &MEDIA_PLAYER_OPTION_AUDIO_CACHED_NUM},
+    {&Log::videoCachedNum, &MEDIA_PLAYER_OPTION_VIDEO_CACHED_NUM},
+    {&Log::liveOpenStartTime, &MEDIA_PLAYER_OPTION_LIVE_OPEN_START_TIME},
+    {&Log::liveOpenEndTime, &MEDIA_PLAYER_OPTION_LIVE_OPEN_END_TIME},
+    {&Log::liveReadFirstPktTime, &MEDIA_PLAYER_OPTION_LIVE_READ_FIRST_PKT_TIME},
+    {&Log::audioLiveOpen, &MEDIA_PLAYER_OPTION_AUDIO_LIVE_OPEN_TIME},
+    {&Log::videoLiveOpen, &MEDIA_PLAYER_OPTION_VIDEO_LIVE_OPEN_TIME},
+    {&Log::audioLiveConnectEnd, &MEDIA_PLAYER_OPTION_AUDIO_LIVE_CONNECT_TIME},
+    {&Log::videoLiveConnectEnd, &MEDIA_PLAYER_OPTION_VIDEO_LIVE_CONNECT_TIME},
+    {&Log::firstLiveAudioPacketEnd, &MEDIA_PLAYER_OPTION_AUDIO_FIRST_LIVE_PACKET_READ_TIME},
+    {&Log::firstLiveVideoPacketEnd, &MEDIA_PLAYER_OPTION_VIDEO_FIRST_LIVE_PACKET_READ_TIME},
+    {&Log::firstLiveVideoFrameRenderEnd, &MEDIA_PLAYER_OPTION_VIDEO_FIRST_LIVE_FRAME_RENDER_TIME},
 };
 
 constexpr Reading kAbrSwitch[] = {
-    READ(findStreamInfoCost, LIVE_ABR_SWITCH_FIND_STREAM_INFO_COST),
-    READ(closeIoCost, LIVE_ABR_SWITCH_CLOSE_IO_COST),
-    READ(videoBufferTime, LIVE_ABR_SWITCH_PREV_VIDEO_BUFFER),
-    READ(audioBufferTime, LIVE_ABR_SWITCH_PREV_AUDIO_BUFFER),
+    {&Log::findStreamInfoCost, &MEDIA_PLAYER_OPTION_LIVE_ABR_SWITCH_FIND_STREAM_INFO_COST},
+    {&Log::closeIoCost, &MEDIA_PLAYER_OPTION_LIVE_ABR_SWITCH_CLOSE_IO_COST},
+    {&Log::videoBufferTime, &MEDIA_PLAYER_OPTION_LIVE_ABR_SWITCH_PREV_VIDEO_BUFFER},
+    {&Log::audioBufferTime, &MEDIA_PLAYER_OPTION_LIVE_ABR_SWITCH_PREV_AUDIO_BUFFER},
 };
 
 // Where the transport proxy fetches the stream, it knows these better than the engine.

@@ -24,35 +24,46 @@ struct TesselStallStage {
 #define STAGE(metric, notification, enable, threshold, option, key, name)                                   \
     TesselStallStage {                                                                                      \
         TesselStallMetric::metric, com::zq::qxm::notice::notification, &TesselStallStage::Settings::enable, \
-            &TesselStallStage::Settings::threshold,                                                         \
-            &MEDIA_PLAYER_OPTION_STALL_METRICS_##option##_UPDATE_TIME, key, name                            \
+            &TesselStallStage::Settings::threshold, &option, key, name                                      \
     }
 // clang-format off
 inline constexpr TesselStallStage kStallStages[] = {
     STAGE(kDownload, kDownloadStallMetric, EnableDownloadStall, DownloadStallThreshold,
-          DOWNLOAD, "download_stall_time", "download"),
+          MEDIA_PLAYER_OPTION_STALL_METRICS_DOWNLOAD_UPDATE_TIME,
+          "download_stall_time", "download"),
     STAGE(kAudioDemux, kDemuxAudioStallMetric, EnableDemuxStall, AudioDemuxThreshold,
-          AUDIO_DEMUX, "audio_demux_stall_time", "audio demux"),
+          MEDIA_PLAYER_OPTION_STALL_METRICS_AUDIO_DEMUX_UPDATE_TIME,
+          "audio_demux_stall_time", "audio demux"),
     STAGE(kVideoDemux, kDemuxVideoStallMetric, EnableDemuxStall, VideoDemuxThreshold,
-          VIDEO_DEMUX, "video_demux_stall_time", "video demux"),
+          MEDIA_PLAYER_OPTION_STALL_METRICS_VIDEO_DEMUX_UPDATE_TIME,
+          "video_demux_stall_time", "video demux"),
     STAGE(kAudioDecode, kDecodeAudioStallMetric, EnableDecodeStall, AudioDecodeThreshold,
-          AUDIO_DECODE, "audio_decode_stall_time", "audio decode"),
+          MEDIA_PLAYER_OPTION_STALL_METRICS_AUDIO_DECODE_UPDATE_TIME,
+          "audio_decode_stall_time", "audio decode"),
     STAGE(kVideoDecode, kDecodeVideoStallMetric, EnableDecodeStall, VideoDecodeThreshold,
-          VIDEO_DECODE, "video_decode_stall_time", "video decode"),
+          MEDIA_PLAYER_OPTION_STALL_METRICS_VIDEO_DECODE_UPDATE_TIME,
+          "video_decode_stall_time", "video decode"),
     STAGE(kAudioBufferControl, kAudioBufferStallMetric, EnableBufferControlStall, AudioBufferControlThreshold,
-          AUDIO_BUFFER_CONTROL, "audio_buffer_control_stall_time", "audio buffer control"),
+          MEDIA_PLAYER_OPTION_STALL_METRICS_AUDIO_BUFFER_CONTROL_UPDATE_TIME,
+          "audio_buffer_control_stall_time", "audio buffer control"),
     STAGE(kVideoBufferControl, kVideoBufferStallMetric, EnableBufferControlStall, VideoBufferControlThreshold,
-          VIDEO_BUFFER_CONTROL, "video_buffer_control_stall_time", "video buffer control"),
+          MEDIA_PLAYER_OPTION_STALL_METRICS_VIDEO_BUFFER_CONTROL_UPDATE_TIME,
+          "video_buffer_control_stall_time", "video buffer control"),
     STAGE(kVideoSync, kVideoSyncStallMetric, EnableSyncStall, VideoSyncStallThreshold,
-          VIDEO_SYNC, "video_sync_stall_time", "video sync"),
+          MEDIA_PLAYER_OPTION_STALL_METRICS_VIDEO_SYNC_UPDATE_TIME,
+          "video_sync_stall_time", "video sync"),
     STAGE(kAudioEffectProcess, kAudioEffectStallMetric, EnableEffectProcessStall, AudioEffectProcessStallThreshold,
-          AUDIO_EFFECT_PROCESS, "audio_effect_process_stall_time", "audio effect process"),
+          MEDIA_PLAYER_OPTION_STALL_METRICS_AUDIO_EFFECT_PROCESS_UPDATE_TIME,
+          "audio_effect_process_stall_time", "audio effect process"),
     STAGE(kVideoEffectProcess, kVideoEffectStallMetric, EnableEffectProcessStall, VideoEffectProcessStallThreshold,
-          VIDEO_EFFECT_PROCESS, "video_effect_process_stall_time", "video effect process"),
+          MEDIA_PLAYER_OPTION_STALL_METRICS_VIDEO_EFFECT_PROCESS_UPDATE_TIME,
+          "video_effect_process_stall_time", "video effect process"),
     STAGE(kAudioRender, kAudioRenderStallMetric, EnableRenderStall, AudioRenderStallThreshold,
-          AUDIO_RENDER_STALL, "audio_render_stall_time", "audio render"),
+          MEDIA_PLAYER_OPTION_STALL_METRICS_AUDIO_RENDER_STALL_UPDATE_TIME,
+          "audio_render_stall_time", "audio render"),
     STAGE(kVideoRender, kVideoRenderStallMetric, EnableRenderStall, VideoRenderStallThreshold,
-          VIDEO_RENDER_STALL, "video_render_stall_time", "video render"),
+          MEDIA_PLAYER_OPTION_STALL_METRICS_VIDEO_RENDER_STALL_UPDATE_TIME,
+          "video_render_stall_time", "video render"),
 };
 // clang-format on
 #undef STAGE
