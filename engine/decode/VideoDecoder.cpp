@@ -19,7 +19,6 @@ constexpr int64_t kSoundPollMs = 100;
 // decoder that is too slow.
 constexpr int64_t kLateMs = 100, kLateForMs = 1000;
 constexpr int64_t kTooLateMs = 1000, kTooLateForMs = 200;
-constexpr int64_t kSoundDrivesForMs = 500;
 
 // The SEI payload types that carry the sender's data.
 constexpr uint32_t kUserData = 5, kSenderInfo = 100, kSenderStatistics = 101;

@@ -16,7 +16,6 @@ namespace {
 
 constexpr char kLogFile[] = "av_formater";
 constexpr int64_t kMaxCachedBytes = 64 << 20;
-constexpr int32_t kDefaultCacheSeconds = 30;
 constexpr int64_t kTrackWaitMs = 1500;  // of stream time, for a track that was announced
 constexpr int32_t kDefaultJumpMs = 10000;
 constexpr int64_t kFallMs = 1000;  // time stamps that fall further have jumped
@@ -57,7 +56,7 @@ int32_t AVFormater::start() {
     mIsPrepared = mIsSeekable = false;
     mTimesAgree = true;
     mIsRadioMode = panelInt(key::kRadioModeWanted) > 0;
-    mMaxCachedMs = int64_t{kDefaultCacheSeconds} * 1000;
+    mMaxCachedMs = int64_t{kDefaultMaxCacheSeconds} * 1000;
     mBytesDemuxed = mBytesPlayed = 0;
     for (FormaterTrack* track : {&mVideo, &mAudio}) {
         track->reset();
@@ -250,7 +249,7 @@ void AVFormater::becomePrepared(Run& run) {
         std::lock_guard lock(mMutex);
         mMetaData = demuxer.metaData();
     }
-    int32_t seconds = positiveOr(panel().intField(option::kMaxCacheSeconds), kDefaultCacheSeconds);
+    int32_t seconds = positiveOr(panel().intField(option::kMaxCacheSeconds), kDefaultMaxCacheSeconds);
     if (demuxer.durationMs() == 0)
         seconds = positiveOr(panel().intField(option::kLiveStreamMaxCacheSeconds), seconds);
     mMaxCachedMs = int64_t{seconds} * 1000;

@@ -8,6 +8,11 @@
 
 namespace com::zq::qxm::player {
 
+// After the sound's last word the clock counts as driven by it for that long.
+inline constexpr int64_t kSoundDrivesForMs = 500;
+// A later picture is left out for the next one, where the settings don't say otherwise.
+inline constexpr int64_t kLatePictureMs = 40;
+
 // Any thread may use it. Times are milliseconds; `nowMs` is monotonic.
 class AVClock : public plinthkit::BaseRef {
 public:

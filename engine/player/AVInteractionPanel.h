@@ -40,6 +40,8 @@ inline constexpr SampleFormatInfo kSampleFormats[] = {{0, 1, 1, 0}, {1, 2, 1, 0}
                                                       {6, 2, 0, 0}, {3, 4, 1, 0}, {8, 4, 0, 0}};
 constexpr int32_t kIntegerSampleFormats = 4;  // the first ones: what a voice plays without an audio graph
 
+inline constexpr int32_t kDefaultMaxCacheSeconds = 30;  // while option::kMaxCacheSeconds is unset
+
 // The ints that a player keeps in its AVConfig instead of its panel.
 constexpr bool isPlayerConfigKey(uint32_t key) { return key >= 40094 && key <= 49997; }
 

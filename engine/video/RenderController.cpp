@@ -11,7 +11,6 @@ constexpr int64_t kJumpMs = 500;
 constexpr int64_t kOtherStreamJumpsWithinMs = 1000;
 constexpr int64_t kLongestPictureMs = 10000;  // a larger gap is a jump
 constexpr int64_t kSoundStartsWithinMs = 500;
-constexpr int64_t kSoundDrivesForMs = 500;
 constexpr int64_t kClockPollMs = 4;
 constexpr int64_t kLongestWaitMs = 50;  // the clock may be set meanwhile
 constexpr double kAveragedShare = 0.125;

@@ -12,7 +12,6 @@ namespace {
 constexpr char kLogFile[] = "video_outlet";
 
 constexpr int64_t kWindowPollMs = 100;  // while no picture comes
-constexpr int32_t kDefaultLateMs = 40;
 constexpr int64_t kFpsPeriodMs = 1000;
 constexpr int64_t kOffsetPeriodMs = 500;
 constexpr size_t kMaxOffsetsBytes = 256;
@@ -111,8 +110,9 @@ void* VideoOutlet::getPtrValue(uint32_t key) {
 }
 
 RenderController::Settings VideoOutlet::pacingSettings() const {
-    int32_t lateMs = configInt(option::kDropFrameThreshold);
-    if (lateMs <= 0) lateMs = std::max(configInt(option::kFramesDropChangeDiffTimes), kDefaultLateMs);
+    int64_t lateMs = configInt(option::kDropFrameThreshold);
+    if (lateMs <= 0)
+        lateMs = std::max<int64_t>(configInt(option::kFramesDropChangeDiffTimes), kLatePictureMs);
     return {.lateMs = lateMs,
             .maxDropsInARow = panelInt(option::kSetFramesDrop),
             .ignoreSound = panelInt(option::kNoAvSync) != 0,

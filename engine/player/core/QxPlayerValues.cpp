@@ -18,7 +18,6 @@ namespace {
 constexpr char kLogFile[] = "qx_player";
 
 constexpr int32_t kUnspecifiedColor = 2;
-constexpr int32_t kDefaultMaxCacheSeconds = 30;
 constexpr int32_t kMinPositionIntervalMs = 200;
 constexpr int32_t kRealTimePlayer = 2;
 constexpr int32_t kOldestEglVersion = 2, kNewestEglVersion = 3;

@@ -7,9 +7,8 @@ namespace com::zq::qxm {
 namespace {
 
 constexpr int64_t kWaitForOtherStreamMs = 500;
-constexpr int64_t kPicturesInHandMs = 100;
 constexpr int64_t kInterleavingMs = 1000;  // one stream may be sent that far ahead of the other
-constexpr int64_t kLatePictureMs = 200;
+constexpr int64_t kShownLateMs = 200;      // a stream whose pictures come later is dry
 
 bool isOver(int64_t elapsedMs, int64_t limitMs) { return limitMs > 0 && elapsedMs >= limitMs; }
 
@@ -37,7 +36,7 @@ MotionResult AVStreamPreRenderMotion::check(const PipelineLevels& levels, bool f
 }
 
 int64_t msUntilDry(bool isAudio, int64_t lastPtsMs, int64_t frameDurationMs, int64_t clockMs) {
-    return lastPtsMs + frameDurationMs + (isAudio ? 0 : std::max(kLatePictureMs, frameDurationMs)) - clockMs;
+    return lastPtsMs + frameDurationMs + (isAudio ? 0 : std::max(kShownLateMs, frameDurationMs)) - clockMs;
 }
 
 bool AVStreamBufferingMotion::hasEnough(const PipelineLevels& levels) const {

@@ -7,6 +7,9 @@
 
 namespace com::zq::qxm {
 
+// Sound doesn't start, or go on, beside fewer decoded pictures.
+inline constexpr int64_t kPicturesInHandMs = 100;
+
 struct StreamLevel {
     bool isActive = false;  // the stream exists, is wanted and has not ended
     bool hasFrame = false;  // one is ready to be passed on

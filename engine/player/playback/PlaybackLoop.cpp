@@ -19,10 +19,7 @@ constexpr int64_t kCachePollMs = 20;  // the formater's cache grows without a ca
 constexpr int64_t kSoundGapMs = 200;
 constexpr int64_t kSoundLeadMs = 50;  // sound takes at least that long to be heard
 constexpr int64_t kLaneLeadMs = 300;
-constexpr int64_t kLatePictureMs = 40;
-constexpr int64_t kPicturesInHandMs = 100;
 constexpr int64_t kLongestSoundHoldMs = 400;
-constexpr int64_t kSoundDrivesForMs = 500;
 
 bool entersBufferingDirectly(AVNode& node) {
     if (node.panelInt(option::kEnterBufferingDirectly) == 0) return false;
