@@ -156,7 +156,8 @@ void edge_pass<dir>::filter_chroma(const edge_run* runs, int u) const {
             const int offset = c == 1 ? context->pps->pps_cb_qp_offset : context->pps->pps_cr_qp_offset;
             const auto tc_of = [&](const edge_run& run) {
                 if (run.strength[0] != 2) return 0;
-                const int qp = chroma_qp(run.qp + offset);
+                // The standard doesn't limit the index, but encoders do: only so their pictures come out.
+                const int qp = chroma_qp(std::min(run.qp + offset, 57));
                 return int{kTc[std::clamp(qp + 2 + param.tc_offset, 0, 53)]};
             };
             const int tc[2] = {tc_of(two[0]), tc_of(two[1])};
