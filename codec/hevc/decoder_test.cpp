@@ -10,17 +10,20 @@
 #include <string>
 #include <vector>
 
+#include "codec/common/byte_stream.h"
 #include "codec/hevc/decode_stream.h"
 
 namespace {
 
 using BYTES = std::vector<uint8_t>;
 
-// The access units of a stream of testdata.
-std::vector<BYTES> read_access_units(const std::string& name) {
+BYTES read_stream(const std::string& name) {
     std::ifstream file(TEST_DATA_DIR "/" + name + ".265", std::ios::binary);
     EXPECT_TRUE(file) << name;
-    const BYTES stream{std::istreambuf_iterator<char>(file), {}};
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+std::vector<BYTES> split_access_units(const BYTES& stream) {
     std::vector<BYTES> units;
     for (size_t at = 0; at < stream.size();) {
         int length = 0;
@@ -30,6 +33,11 @@ std::vector<BYTES> read_access_units(const std::string& name) {
         at += offset + length;
     }
     return units;
+}
+
+// The access units of a stream of testdata.
+std::vector<BYTES> read_access_units(const std::string& name) {
+    return split_access_units(read_stream(name));
 }
 
 struct DESTROY {
@@ -445,6 +453,48 @@ TEST(Decoder, KeepsAPictureWhenTheNextOneLosesItsFirstSlice) {
     units[6].insert(units[6].end(), second_slice, units[7].end());
     units.resize(7);
     for (const int threads : {1, 4}) EXPECT_EQ(decode_all(create(threads).get(), units).size(), 7u);
+}
+
+TEST(Decoder, TakesOtherUnitsBetweenTheSlicesOfAPicture) {
+    const BYTES stream = read_stream("d05_largest_chroma_qp");  // begins with its parameter sets
+    BYTES sets, changed_sets;
+    // Puts the units before each picture's second slice, and the parameter sets before its first.
+    const auto insert = [&](const BYTES& between) {
+        BYTES edited;
+        NAL_SPLITTER splitter(stream);
+        while (const auto unit = splitter.next()) {
+            const bool is_slice = (*unit)[0] >> 1 <= 21, is_first = (*unit)[2] >> 7;
+            const BYTES& inserted = !is_slice ? BYTES() : is_first ? sets : between;
+            edited.insert(edited.end(), inserted.begin(), inserted.end());
+            edited.insert(edited.end(), {0, 0, 1});
+            edited.insert(edited.end(), unit->begin(), unit->end());
+        }
+        return edited;
+    };
+    const auto decode_pictures = [](const BYTES& whole) {
+        std::vector<std::string> pictures;
+        for_each_picture(create(3).get(), split_access_units(whole), {}, [&](const INTERFACE_QXFRAME& frame) {
+            pack_planes(frame, &pictures.emplace_back());
+        });
+        return pictures;
+    };
+    const std::vector<std::string> expected = decode_pictures(stream);
+    ASSERT_EQ(expected.size(), 25);
+
+    const BYTES pps_start = {0, 0, 1, 0x44, 1}, idr_slice_start = {0, 0, 1, 0x28, 1};
+    const auto find = [&](const BYTES& start) { return std::ranges::search(stream, start).begin(); };
+    sets.assign(stream.begin(), find(idr_slice_start));
+    changed_sets = sets;
+    changed_sets[find(pps_start) - stream.begin() + pps_start.size()] ^= 1;  // sign_data_hiding_enabled_flag
+    const struct {
+        const char* name;
+        BYTES units;
+    } cases[] = {
+        {"the parameter sets again", sets},         {"other ones with the same ids", changed_sets},
+        {"a delimiter", {0, 0, 1, 0x46, 1, 0x50}},  {"a message", {0, 0, 1, 0x4E, 1, 5, 1, 7, 0x80}},
+        {"an end of sequence", {0, 0, 1, 0x48, 1}}, {"a slice of another layer", {0, 0, 1, 0x02, 9, 0x80, 7}},
+    };
+    for (const auto& c : cases) EXPECT_TRUE(decode_pictures(insert(c.units)) == expected) << c.name;
 }
 
 // Pictures come out one per packet, later than the standard's buffer would output them. A sequence that

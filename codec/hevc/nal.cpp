@@ -28,25 +28,33 @@ int Hevrix_get_next_access_unit(const uint8_t* data, int length, int* au_length)
     if (au_length) *au_length = 0;
     if (!data || !au_length) return length;
     int start = -1;
+    // What leads the next picture, unless more slices of this one follow: some encoders repeat parameter sets
+    // between them.
+    int next_lead = -1;
     bool picture_seen = false;
     for (int at = find_start_code(data, 0, length); length - at >= kShortest;
          at = find_start_code(data, at + kStartCodeSize, length)) {
         const NAL_HEADER header(data + at + kStartCodeSize);
         const int type = header.type;
         const bool is_base = header.layer == 0;  // other layers never begin an access unit
-        const bool first_slice = is_base && nal_is_slice(type) && data[at + kShortest - 1] >> 7;
+        const bool is_slice = is_base && nal_is_slice(type);
+        const bool first_slice = is_slice && data[at + kShortest - 1] >> 7;
         const bool leads =
             is_base && (nal_is_parameter_set(type) || type == NAL_AUD || type == NAL_PREFIX_SEI);
         if (start < 0) {
             if (first_slice || leads || type == NAL_EOS || type == NAL_EOB) start = at;
-        } else if (picture_seen && (first_slice || leads)) {
-            *au_length = at - start;
+        } else if (picture_seen && first_slice) {
+            *au_length = (next_lead < 0 ? at : next_lead) - start;
             return start;
+        } else if (is_slice) {
+            next_lead = -1;
+        } else if (picture_seen && leads && next_lead < 0) {
+            next_lead = at;
         }
         picture_seen |= first_slice;
     }
     if (start < 0) return length;
-    *au_length = length - start;
+    *au_length = (next_lead < 0 ? length : next_lead) - start;
     return start;
 }
 

@@ -62,13 +62,22 @@ int HEADER_STEP::run() {
 
     // A refused unit doesn't keep the others from being decoded: they may not need it.
     int result = 0;
+    const auto decode = [&](const FRAME_CTX_NAL_INFO& nal) {
+        if (!decode_nal_unit(nal)) return;
+        hevrix_fail(mStream->log, "%s():%d, decode non VCL NAL failed\n", "hevrix_decode_frame_header", 8539);
+        result = 1;
+    };
+    // A picture keeps the parameter sets with which it began. Some encoders repeat them between its slices.
+    std::vector<const FRAME_CTX_NAL_INFO*> sets_for_next_picture;
     bool has_slice = false;
     for (const FRAME_CTX_NAL_INFO& nal : mFrame->nals.units) {
         has_slice |= nal_is_slice(nal.nal_unit_type);
-        if (!decode_nal_unit(nal)) continue;
-        hevrix_fail(mStream->log, "%s():%d, decode non VCL NAL failed\n", "hevrix_decode_frame_header", 8539);
-        result = 1;
+        if (mPicture != AWAITED && nal_is_parameter_set(nal.nal_unit_type))
+            sets_for_next_picture.push_back(&nal);
+        else
+            decode(nal);
     }
+    for (const FRAME_CTX_NAL_INFO* nal : sets_for_next_picture) decode(*nal);
     if (has_slice && mPicture == AWAITED)
         hevrix_fail(mStream->log, "%s():%d, frame_ctx is not initialized, maybe first slice is lost.\n",
                     "hevrix_decode_frame_header", 8559);
@@ -183,8 +192,6 @@ int HEADER_STEP::decode_first_slice(const FRAME_CTX_NAL_INFO& nal, const RBSP_RE
     }
     if (start_picture(nal)) return 1;
     mPicture = STARTED;
-    // Only now: the pictures that come before the first random access picture fail, and begin nothing.
-    mStream->after_end_of_sequence = false;
     add_slice(nal, reader);
     return 0;
 }
@@ -247,6 +254,8 @@ int HEADER_STEP::start_picture(const FRAME_CTX_NAL_INFO& nal) {
 }
 
 void HEADER_STEP::add_slice(const FRAME_CTX_NAL_INFO& nal, const RBSP_READER& reader) {
+    // Only now: the pictures that come before the first random access picture fail, and begin nothing.
+    mStream->after_end_of_sequence = false;
     if (mFrame->slices.size() == size_t(mFrame->num_slices)) mFrame->slices.emplace_back();
     SLICE_SEGMENT& slice = mFrame->slices[mFrame->num_slices++];
     slice.header = mHeader;

@@ -97,6 +97,7 @@ const Sample kSamples[] = {
     {"hevc_aac_fragmented.mp4", DecoderKind::kOwnHevc, 250, 432, kHevcMd5},
     {"hls_fmp4/index.m3u8", DecoderKind::kOwnHevc, 250, 432, kHevcMd5},
     {"hevc_10_bit.ts", DecoderKind::kOwnHevc, 10, 0, "ff2e15b369ff36a99de6bca3cb140cab"},
+    {"hevc_sets_between_slices.flv", DecoderKind::kOwnHevc, 25, 0, "96b804018891fef9958d74bec8768185"},
     {"hevc_444.ts", DecoderKind::kLibraryHevc, 10, 0, "cd165c37e3718014ef30a2eb5409cf16"},
     {"vvc_aac_extended_header.flv", DecoderKind::kOwnVvc, 250, 432, kVvcMd5},
     {"vvc_aac.mp4", DecoderKind::kOwnVvc, 250, 432, kVvcMd5},
