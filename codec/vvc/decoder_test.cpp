@@ -340,6 +340,26 @@ TEST(VvcOutput, EveryMethodButTheImmediateOneKeepsTheOrder) {
     }
 }
 
+TEST(VvcOutput, ACraPictureThatBeginsASequenceWaitsForNone) {
+    const packet_list packets = packets_of("215_cra_start");  // 7 pictures lead it
+    const packet_list decodable = [&] {
+        packet_list relabelled;
+        for (const byte_string& packet : packets)
+            relabelled.push_back(edit_slices(packet, [](byte_string* unit, int) {
+                if (vvrix_nal_header(unit->data()).type == VVRIX_NAL_RASL)
+                    (*unit)[1] = VVRIX_NAL_RADL << 3 | ((*unit)[1] & 7);
+            }));
+        return relabelled;
+    }();
+    for (const packet_list& stream : {packets, decodable}) {
+        session s;
+        s.decode(stream[0]);
+        ASSERT_EQ(s.pocs.size(), 1);
+        s.feed({stream.begin() + 1, stream.end()}).drain();
+        EXPECT_TRUE(std::ranges::is_sorted(s.pocs)) << testing::PrintToString(s.pocs);
+    }
+}
+
 TEST(VvcOutput, WaitingForEachFrameTakesTheLagOfThreadsAway) {
     for (const int wait_frame : {1, 2}) {
         session s({{"threads", 4}});

@@ -103,6 +103,7 @@ const Sample kSamples[] = {
     {"vvc_aac.mp4", DecoderKind::kOwnVvc, 250, 432, kVvcMd5},
     {"vvc_aac.ts", DecoderKind::kOwnVvc, 250, 432, kVvcMd5},
     {"vvc_ts.m3u8", DecoderKind::kOwnVvc, 250, 432, kVvcMd5},
+    {"vvc_starts_at_cra.flv", DecoderKind::kOwnVvc, 17, 0, "dacf329e8582604cade08969d7c3d432"},
 };
 
 class Samples : public testing::TestWithParam<size_t> {};
@@ -124,9 +125,7 @@ TEST_P(Samples, AreDecodedExactlyAndInOrder) {
     for (const auto& times : {decoding.videoTimes, decoding.audioTimes})
         EXPECT_EQ(std::ranges::adjacent_find(times, std::greater_equal()), times.end())
             << testing::PrintToString(times);
-    if (sample.kind != DecoderKind::kOwnVvc) {
-        EXPECT_EQ(decoding.packetsForFirstPicture, 1);
-    }
+    EXPECT_EQ(decoding.packetsForFirstPicture, 1);
 }
 
 INSTANTIATE_TEST_SUITE_P(AVCodecer, Samples, testing::Range<size_t>(0, std::size(kSamples)),

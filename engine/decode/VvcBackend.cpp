@@ -59,7 +59,7 @@ public:
     // The picture stays a reference when it is drained, but it must not overtake those that lead it.
     bool decodeFirst(const AVPacket& packet, const FrameHandler& onFrame) override {
         bool isSent = send(packet, true);
-        if (isSent && mFraming.hasNoLeadingPictures(bytesOf(packet))) isSent = sendBytes({}, 0);
+        if (isSent && mFraming.isShownFirst(bytesOf(packet))) isSent = sendBytes({}, 0);
         return receive(onFrame) && isSent;
     }
     void drain(const FrameHandler& onFrame) override {

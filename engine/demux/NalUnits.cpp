@@ -133,8 +133,9 @@ bool NalFraming::isRandomAccess(Bytes packet) const {
     return hasUnitOf(packet, kVvcIdrWithLeading, kVvcGradualRefresh);
 }
 
-bool NalFraming::hasNoLeadingPictures(Bytes packet) const {
-    return hasUnitOf(packet, kVvcIdrWithoutLeading, kVvcIdrWithoutLeading);
+// All but the pictures that lead the first kind need others from before it.
+bool NalFraming::isShownFirst(Bytes packet) const {
+    return hasUnitOf(packet, kVvcIdrWithoutLeading, kVvcGradualRefresh);
 }
 
 void NalFraming::forEachSeiMessage(Bytes packet, const std::function<void(uint32_t, Bytes)>& visit) {

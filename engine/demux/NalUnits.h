@@ -22,10 +22,10 @@ public:
     bool appendAnnexB(Bytes packet, std::vector<uint8_t>* out) const;
     const std::vector<uint8_t>& parameterSets() const { return mParameterSets; }  // with start codes
 
-    // H.266 only: whether decoding can begin with the packet, and whether no later picture is shown before
-    // it.
+    // H.266 only: whether decoding can begin with the packet, and whether its picture is then the first to be
+    // shown.
     bool isRandomAccess(Bytes packet) const;
-    bool hasNoLeadingPictures(Bytes packet) const;
+    bool isShownFirst(Bytes packet) const;
 
     // Visits the messages of the packet's SEI units, without emulation prevention.
     void forEachSeiMessage(Bytes packet, const std::function<void(uint32_t type, Bytes payload)>& visit);

@@ -246,8 +246,12 @@ int vvrix_stream::start_picture(int nal_unit_type, vvrix_slice* slice) {
     const auto asked =
         static_cast<vvrix_output_method>(mUnit.param->output_method & VVRIX_OUTPUT_METHOD_MASK);
     const vvrix_output_method method = only_first_frame ? VVRIX_OUTPUT_AT_ONCE : asked;
-    *mUnit.output =
-        dpb.bump(method, frame.sps->dpb.max_num_reorder_pics, nal_unit_type == VVRIX_NAL_IDR_N_LP);
+    // The pictures that lead a CRA picture are skipped where it begins a sequence.
+    const bool is_first = mUnit.starts_sequence && nal_unit_type != VVRIX_NAL_IDR_W_RADL;
+    *mUnit.output = dpb.bump(method, frame.sps->dpb.max_num_reorder_pics, is_first);
+    // But for a few that can be decoded: they would come too late from now on.
+    if (is_first && method != VVRIX_OUTPUT_AT_ONCE && mUnit.output->get() == picture.get())
+        mCourse.recovery_poc = std::max<int64_t>(mCourse.recovery_poc, poc);
     return result;
 }
 
