@@ -439,19 +439,35 @@ TEST(VvcDropping, ShortcutsChangeOnlyPicturesThatNothingNeeds) {
     }
 }
 
-TEST(VvcFailures, CostNoPictureAndNoSlot) {
+TEST(VvcFailures, CostNoOtherPictureAndNoSlot) {
     const packet_list good = packets_of(kLowDelay);
     const std::vector<std::string> expected = md5s_of(good);
     for (const int threads : {1, 4}) {
         packet_list packets = good;
         packets[4] = cut_short(packets[4]);
         session s({{"threads", threads}});
-        EXPECT_EQ(s.feed(packets).drain().pocs, sequence(9));
+        vvrixdec_set_packet_integer_info(s.packet.get(), "wait_frame", 2);
+        EXPECT_THAT(s.feed(packets).drain().pocs, ElementsAre(0, 1, 2, 3, 5, 6, 7, 8));
         EXPECT_EQ(s.failures, 1);
 
         s.feed(packet_list(40, cut_short(good[0]))).feed(good).drain();
         EXPECT_EQ(s.failures, 41);
         EXPECT_EQ(std::vector(s.md5s.end() - 9, s.md5s.end()), expected);
+    }
+}
+
+TEST(VvcFailures, LeaveNoDelayBehind) {
+    const packet_list good = packets_of(kHierarchy);
+    for (const int threads : {1, 4}) {
+        // As many pictures have come when the last packet is in, less the damaged ones.
+        const auto count_missing = [&](const packet_list& packets) {
+            session s({{"threads", threads}});
+            vvrixdec_set_packet_integer_info(s.packet.get(), "wait_frame", 2);
+            return std::ssize(packets) - std::ssize(s.feed(packets).pocs) - s.failures;
+        };
+        packet_list packets = good;
+        for (const int damaged : {3, 4, 6}) packets[damaged] = cut_short(packets[damaged]);
+        EXPECT_EQ(count_missing(packets), count_missing(good));
     }
 }
 

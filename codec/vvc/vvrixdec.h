@@ -123,7 +123,8 @@ ORVANE_EXPORT void vvrixdec_destroy(vvrixdec_handle* handle);
 
 // Decodes a packet and delivers at most one picture, in output order. Its planes stay valid until the next
 // call into the decoder. VVRIXDEC_ERROR: a packet (with threads, an earlier one) was damaged or refused and
-// nothing is delivered, or "md5_check" found the delivered picture wrong. Decoding and draining may go on.
+// nothing is delivered, or "md5_check" found the delivered picture wrong. Decoding and draining may go on; a
+// damaged picture gives way to those that follow.
 ORVANE_EXPORT int vvrixdec_decode(vvrixdec_handle* handle, const vvrixdec_packet* packet,
                                   vvrixdec_frame* frame);
 

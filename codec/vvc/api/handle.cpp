@@ -152,9 +152,13 @@ void vvrixdec_destroy(vvrixdec_handle* handle) {
 int vvrixdec_decode(vvrixdec_handle* handle, const vvrixdec_packet* packet, vvrixdec_frame* frame) {
     if (frame) frame->got_frame = 0;
     if (!handle || !packet || !frame) return VVRIXDEC_ERROR;
-    std::lock_guard lock(handle->handle_lock);
+    const locked_handle lock(handle);
     handle->shown.reset();
     const int result = decode_l(handle, *packet, &handle->shown);
+    // A call that fails delivers nothing. If its damaged picture were shown later, all that follow would be
+    // late for good.
+    while (!packet->is_empty() && handle->shown && handle->shown->is_damaged)
+        handle->shown = handle->decoder.take_due();
     if (!handle->shown) return result;
     frame->held.reset();
     deliver(handle, *handle->shown, frame);

@@ -66,11 +66,8 @@ int vvrix_decoder::decode(const vvrixdec_packet& packet, vvrix_picture_ref* deli
             mThreads->is_finished(*mFlights[0].job))
             result = retire_oldest();
     }
-    if (vvrix_failed(result)) {
-        limit_backlog();
-    } else {
-        *delivered = take_due();
-    }
+    if (vvrix_failed(result)) limit_backlog();
+    *delivered = vvrix_failed(result) ? vvrix_picture_ref() : take_due();
     return result;
 }
 
