@@ -97,10 +97,11 @@ ORVANE_EXPORT int vvrixdec_set_packet_pointer_info(vvrixdec_packet* packet, cons
 // --- Frames. The index is the plane, 0 to 2; keys that concern no plane take any of these.
 //
 // "got_frame"                 1 when the last call delivered a picture
-// "width", "height"           inside the conformance window
+// "width", "height"           of the luma plane, inside the conformance window, whatever the index
 // "sar_width", "sar_height"   of a sample; 0 when the stream doesn't tell
 // "data"                      (pointer) the plane's first visible sample
-// "stride", "linesize"        the plane's visible width, and the bytes from line to line
+// "stride", "linesize"        the plane's visible width, and the bytes from line to line. Planes 1 and 2 have
+//                             "height" / 2 lines
 // "pts", "opt", "simp", "poc", "key_frame", "slice_type" (0 B, 1 P, 2 I), "time" (processor time in ms)
 // "bit_depth", "pix_fmt" (chroma_format_idc), "color_info_present_flag", "video_full_range_flag",
 // "color_primaries", "color_trc", "color_space", "sr_mode" (0)
