@@ -625,6 +625,33 @@ TEST(VvcAsynchronous, AFailureLeavesNoDelayBehind) {
     }
 }
 
+TEST(VvcLog, ItsCallbackMayAskTheDecoder) {
+    struct inquirer {
+        static void ask(void* user_data, int, const char*, ...) {
+            auto* const self = static_cast<inquirer*>(user_data);
+            const vvrix_frame_ptr frame(vvrixdec_alloc_frame());
+            self->answers += vvrixdec_dump_video_info(self->decoder, frame.get()) == VVRIXDEC_OK;
+            vvrixdec_dump_decoding_status(self->decoder, frame.get());
+        }
+        vvrixdec_handle* decoder;
+        std::atomic<int> answers = 0;
+    };
+    // One fault is found in the headers, the other by whoever decodes the slice.
+    const packet_list packets = packets_of(kLowDelay);
+    const byte_string damaged = edit_slices(packets[2], [](byte_string* unit, int) {
+        std::fill(unit->end() - unit->size() / 2, unit->end(), 0xFF);
+    });
+    for (const int threads : {1, 4}) {
+        session s({{"threads", threads}});
+        inquirer asks{s.decoder.get()};
+        vvrix_set_log_callback(inquirer::ask, &asks, VVRIX_LOG_INFO);
+        s.feed({packets[0], packets[1], damaged, joined(packets[3], packets[4])}).drain();
+        vvrix_set_log_callback(nullptr, nullptr, VVRIX_LOG_NONE);
+        EXPECT_EQ(s.failures, 2);
+        EXPECT_GE(asks.answers, 2);
+    }
+}
+
 TEST(VvcThreads, CanBeReconfiguredAndFlushedWhileTheyWork) {
     const packet_list packets = packets_of("203_wpp");
     const std::vector<std::string> expected = md5s_of(packets);

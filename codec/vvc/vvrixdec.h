@@ -44,7 +44,8 @@ enum {
     VVRIX_LOG_FULL = 56,
 };
 
-// Called from any thread of any decoder, always with the format "%s" and a line that ends in a newline.
+// Called by whichever thread calls a decoder, always with the format "%s" and a line that ends in a newline.
+// It may call the decoder itself. The lines of worker threads come with the next call.
 typedef void (*vvrix_log_callback)(void* user_data, int level, const char* format, ...);
 
 // Messages above the level are dropped. Without a callback, as at first, they go to standard output.

@@ -27,8 +27,9 @@ struct vvrixdec_handle {
 
     const std::thread::id creator_thread = std::this_thread::get_id();
     std::atomic<bool> is_draining = false;
+    vvrix_held_log log;
 
-    std::mutex handle_lock;  // guards the members below; held while a packet is decoded
+    std::mutex handle_lock;  // guards the members below; held while a packet is decoded. See locked_handle
     vvrix_decoder decoder;
     vvrix_picture_ref shown;  // by vvrixdec_decode, until the next call
 
@@ -38,6 +39,23 @@ struct vvrixdec_handle {
 };
 
 namespace {
+
+// Holds handle_lock, and the log meanwhile.
+class locked_handle {
+public:
+    explicit locked_handle(vvrixdec_handle* handle) : mHandle(handle), mLock(handle->handle_lock) {}
+    ~locked_handle() {
+        mScope.reset();
+        mLock.unlock();
+        mHandle->log.hand_out();
+    }
+    locked_handle(const locked_handle&) = delete;
+
+private:
+    vvrixdec_handle* const mHandle;
+    std::unique_lock<std::mutex> mLock;
+    std::optional<vvrix_held_log::scope> mScope{&mHandle->log};
+};
 
 bool passes_hash_check(const vvrixdec_handle& handle, const vvrix_picture& picture) try {
     return !handle.decoder.param().md5_check || vvrix_matches_hash(picture);
@@ -70,7 +88,7 @@ vvrix_picture_ref take_from_ring(vvrixdec_handle* handle) {
 }
 
 void reset(vvrixdec_handle* handle, bool keeps_buffers) {
-    std::lock_guard lock(handle->handle_lock);
+    const locked_handle lock(handle);
     handle->is_draining = false;
     handle->decoder.reset();
     handle->shown.reset();
@@ -105,7 +123,7 @@ vvrixdec_handle* vvrix_create_for_cpu(vvrixdec_param* param, const vvrix_cpu_inf
     vvrix_options_update(param);
     try {
         auto handle = std::make_unique<vvrixdec_handle>(*param, cpu);
-        if (!handle->decoder.start_threads()) return nullptr;
+        if (!handle->decoder.start_threads(&handle->log)) return nullptr;
         char version[VVRIXDEC_VERSION_SIZE];
         vvrixdec_get_version(version);
         vvrix_log(kTag, VVRIX_LOG_INFO, "VVRIX: decoder (V%s) is created! ctx = %p\n", version, handle.get());
@@ -122,7 +140,7 @@ vvrixdec_handle* vvrixdec_create(vvrixdec_param* param) {
 int vvrixdec_reconfig(vvrixdec_handle* handle, vvrixdec_param* param) {
     if (!handle || !param) return VVRIXDEC_ERROR;
     if (std::this_thread::get_id() == handle->creator_thread) {
-        std::lock_guard lock(handle->handle_lock);
+        const locked_handle lock(handle);
         handle->is_draining = false;
         vvrix_options_update(param);
         if (!handle->decoder.configure(*param)) return VVRIXDEC_ERROR;
@@ -168,7 +186,7 @@ int vvrixdec_decode(vvrixdec_handle* handle, const vvrixdec_packet* packet, vvri
 int vvrixdec_send_packet(vvrixdec_handle* handle, const vvrixdec_packet* packet) {
     if (!handle || handle->is_draining) return VVRIXDEC_END;
     if (!packet) return VVRIXDEC_ERROR;
-    std::lock_guard lock(handle->handle_lock);
+    const locked_handle lock(handle);
     if (ring_is_full(handle)) return VVRIXDEC_TRY_AGAIN;
     vvrix_picture_ref picture;
     int result = decode_l(handle, *packet, &picture);
@@ -189,8 +207,8 @@ int vvrixdec_get_frame(vvrixdec_handle* handle, vvrixdec_frame* frame) {
     if (!frame) return VVRIXDEC_ERROR;
     frame->got_frame = 0;
     // Under the lock, a packet that was still being sent has put its picture into the ring.
-    std::unique_lock lock(handle->handle_lock, std::defer_lock);
-    if (handle->is_draining) lock.lock();
+    std::optional<locked_handle> lock;
+    if (handle->is_draining) lock.emplace(handle);
     vvrix_picture_ref picture = take_from_ring(handle);
     if (!picture && !lock) return VVRIXDEC_TRY_AGAIN;
     int result = VVRIXDEC_OK;
@@ -214,7 +232,7 @@ int vvrixdec_return_frame(vvrixdec_handle*, vvrixdec_frame* frame) {
 
 int vvrixdec_dump_video_info(vvrixdec_handle* handle, vvrixdec_frame* frame) {
     if (!handle || !frame) return VVRIXDEC_ERROR;
-    std::lock_guard lock(handle->handle_lock);
+    const locked_handle lock(handle);
     const vvrix_parameter_store& sets = handle->decoder.stream().parameter_sets();
     const vvrix_sps* sps = sets.sps_list.first();
     const vvrix_pps* pps = sets.pps_list.first();
@@ -228,7 +246,8 @@ int vvrixdec_dump_video_info(vvrixdec_handle* handle, vvrixdec_frame* frame) {
 
 int vvrixdec_dump_decoding_status(vvrixdec_handle* handle, vvrixdec_frame* frame) try {
     if (!handle || !frame) return VVRIXDEC_ERROR;
-    std::scoped_lock locks(handle->handle_lock, handle->ring_lock);
+    const locked_handle lock(handle);
+    std::lock_guard ring_lock(handle->ring_lock);
     std::vector<const vvrix_picture*> pictures;
     handle->decoder.list_pictures(&pictures);
     for (const vvrix_picture_ref& picture : handle->ring) pictures.push_back(picture.get());

@@ -36,11 +36,11 @@ vvrix_decoder::vvrix_decoder(const vvrixdec_param& param, const vvrix_cpu_info& 
     mDue.reserve(kMostBacklog + 2 * mFlights.size() + 1);
 }
 
-bool vvrix_decoder::start_threads() {
+bool vvrix_decoder::start_threads(vvrix_held_log* log) {
     if (mParam.max_threads == 1) return true;
     mThreads = std::make_unique<vvrix_thread_manager>();
     mThreads->set_limit(mParam.threads - mParam.thread_reduce);
-    return mThreads->start(mParam);
+    return mThreads->start(mParam, log);
 }
 
 bool vvrix_decoder::configure(const vvrixdec_param& param) {

@@ -15,7 +15,7 @@ public:
     vvrix_decoder(const vvrixdec_param& param, const vvrix_cpu_info& cpu);
     ~vvrix_decoder() { reset(); }
 
-    bool start_threads();
+    bool start_threads(vvrix_held_log* log);
     // False, and nothing changes, when the parameters need another decoder.
     bool configure(const vvrixdec_param& param);
     const vvrixdec_param& param() const { return mParam; }

@@ -13,9 +13,10 @@ vvrix_thread_manager::~vvrix_thread_manager() {
     for (std::thread& worker : mWorkers) worker.join();
 }
 
-bool vvrix_thread_manager::start(const vvrixdec_param& param) {
+bool vvrix_thread_manager::start(const vvrixdec_param& param, vvrix_held_log* log) {
     mJobs.reserve(param.max_parallel_frames);
-    const auto body = [this, param] {
+    const auto body = [this, param, log] {
+        const vvrix_held_log::scope scope(log);
         using hook = void (*)(void*);
         if (param.thread_attr_create) reinterpret_cast<hook>(param.thread_attr_create)(param.thread_attr_arg);
         work();

@@ -9,6 +9,7 @@
 #include <thread>
 #include <vector>
 
+#include "codec/vvc/api/log.h"
 #include "codec/vvc/api/records.h"
 #include "codec/vvc/decode/picture_job.h"
 
@@ -16,8 +17,8 @@ class vvrix_thread_manager {
 public:
     ~vvrix_thread_manager();  // when no job is unfinished
 
-    // Starts max_threads workers. False when the system has no more threads.
-    bool start(const vvrixdec_param& param);
+    // Starts max_threads workers, which log there. False when the system has no more threads.
+    bool start(const vvrixdec_param& param, vvrix_held_log* log);
     // How many of them may work at a time.
     void set_limit(int workers);
 
