@@ -2,12 +2,17 @@
 #pragma once
 
 #include "module/config/TesselOptionKey.h"
+#include "runtime/engine/numbers/HostKeys.h"
 
 namespace tesselplayer::module {
 
-#define OPTION(type, method, id, name, qxName)                                                               \
+using namespace nimbrel::qxplayer;  // the keys' families
+
+inline constexpr int32_t INVALID_VALUE = -1;
+
+#define OPTION(type, method, key, name)                                                                      \
     inline constexpr TesselOptionKey name(TesselOptionKey::Method::method, TesselOptionKey::ValueType::type, \
-                                          id, #name, qxName);
+                                          static_cast<int32_t>(key), #name, #key);
 #include "module/config/TesselOptionKeys.def"
 #undef OPTION
 

@@ -16,7 +16,7 @@ using Method = TesselOptionKey::Method;
 using ValueType = TesselOptionKey::ValueType;
 
 constexpr TesselOptionKey kCatalogue[] = {
-#define OPTION(type, method, id, name, qxName) name,
+#define OPTION(type, method, key, name) name,
 #include "module/config/TesselOptionKeys.def"
 #undef OPTION
 };
