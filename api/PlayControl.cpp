@@ -338,6 +338,7 @@ void PlayControl::doStop(bool callByUser, const char* callApi) {
     }
     mPlayer.session = {};
     mPlayer.lockReport()->forgetServer();
+    logger.getLogBundle()->forgetServer();
     mPlayer.facts.renderStarted = false;
     mPlayer.thread.cancelTasks();
     mMonitors.onStopped();

@@ -1,6 +1,7 @@
 #include "platform/beaconry.h"
 
 #include <algorithm>
+#include <chrono>
 #include <functional>
 
 #include "platform/broken_pipe.h"
@@ -13,6 +14,7 @@ namespace beaconry {
 namespace {
 
 using platform::RecordQueue;
+using OnNtpTime = void (*)(int64_t localMs, int64_t serverMs);
 
 // The system's resolver asks the second name server when the first has been silent for 5 s.
 constexpr long kConnectTimeoutMs = 8000;
@@ -31,8 +33,9 @@ int checkCancelled(void* isCancelled, curl_off_t, curl_off_t, curl_off_t, curl_o
 
 class Uploader {
 public:
-    Uploader(const std::string& address, RecordQueue::Log log)
-        : mUrl(address.starts_with("http://") || address.starts_with("https://") ? address
+    Uploader(const std::string& address, RecordQueue::Log log, OnNtpTime onNtpTime)
+        : mOnNtpTime(onNtpTime),
+          mUrl(address.starts_with("http://") || address.starts_with("https://") ? address
                                                                                  : "https://" + address),
           mQueue(
               "Beaconry",
@@ -83,9 +86,20 @@ private:
         const platform::BrokenPipeGuard guard;
         if (const CURLcode result = curl_easy_perform(curl); result != CURLE_OK)
             return {0, curl_easy_strerror(result)};
+        tellTime(curl);
         long status = 0;
         curl_easy_getinfo(curl, CURLINFO_RESPONSE_CODE, &status);
         return {status, "the receiver answers " + std::to_string(status)};
+    }
+
+    void tellTime(CURL* curl) const {
+        curl_header* date = nullptr;
+        if (!mOnNtpTime || curl_easy_header(curl, "Date", 0, CURLH_HEADER, -1, &date) != CURLHE_OK) return;
+        const time_t seconds = curl_getdate(date->value, nullptr);
+        const auto localTime = std::chrono::steady_clock::now().time_since_epoch();
+        if (seconds > 0)
+            mOnNtpTime(std::chrono::duration_cast<std::chrono::milliseconds>(localTime).count(),
+                       int64_t{seconds} * 1000);
     }
 
     struct Free {
@@ -95,6 +109,7 @@ private:
         }
     };
 
+    const OnNtpTime mOnNtpTime;
     const std::string mUrl;
     const platform::CurlList mHeaders{curl_slist_append(nullptr, "Content-Type: application/octet-stream")};
     const std::unique_ptr<CURL, Free> mCurl{platform::makeCurlEasy().release()};
@@ -105,10 +120,10 @@ using Library = platform::ProcessService<Uploader>;
 
 }  // namespace
 
-void BeaconryInit(const std::string& reportUrl, void (*log)(const std::string& line)) {
+void BeaconryInit(const std::string& reportUrl, void (*log)(const std::string& line), OnNtpTime onNtpTime) {
     // The uploader starts the TLS library before the service arranges its own end, so at exit that library is
     // still there when the last records leave.
-    Library::start(std::make_shared<Uploader>(reportUrl, log));
+    Library::start(std::make_shared<Uploader>(reportUrl, log, onNtpTime));
 }
 
 void TickvaneSend(Kind kind, std::string_view bytes) {

@@ -12,8 +12,10 @@ namespace beaconry {
 enum class Kind : uint8_t { kEvent = 0, kCommonHeader = 1, kStart = 2, kStop = 3, kHeaderRecord = 255 };
 
 // Any thread; none waits for the network. The address is "host[:port][/path]", reached over HTTPS with a
-// verified peer, unless it begins with "http://". The log is called on the library's thread.
-void BeaconryInit(const std::string& reportUrl, void (*log)(const std::string& line));
+// verified peer, unless it begins with "http://". Both callbacks come on the library's thread: the log, and
+// each time that an answer tells, with the steady clock's at that moment.
+void BeaconryInit(const std::string& reportUrl, void (*log)(const std::string& line),
+                  void (*onNtpTime)(int64_t localMs, int64_t serverMs) = nullptr);
 void TickvaneSend(Kind kind, std::string_view bytes);
 void BeaconryDestroy();  // gives what is queued two seconds; also runs when the process exits
 

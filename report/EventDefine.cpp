@@ -1,5 +1,8 @@
 #include "report/EventDefine.h"
 
+#include <atomic>
+
+#include "core/base/TesselTime.h"
 #include "platform/beaconry.h"
 #include "runtime/kit/Md5.h"
 
@@ -11,6 +14,8 @@ using beaconry::Kind;
 using beaconry::TickvaneSend;
 
 constexpr int64_t kKcpMtu = 1200;
+
+std::atomic<int64_t> sServerAheadMs = 0;  // of the steady clock
 
 std::optional<std::string> unlessEmpty(const std::optional<std::string>& text) {
     return text == "" ? std::nullopt : text;
@@ -51,6 +56,7 @@ void EventDefine::sendEvent(const std::string& json) {
         mSentHeader = mHeader;
         TickvaneSend(Kind::kHeaderRecord, mHeader.encode());
     }
+    mCommon.eventTime = serverTimeMs();
     TickvaneSend(Kind::kEvent, EventRecord{mCommon, json}.encode());
 }
 
@@ -62,6 +68,13 @@ void EventDefine::setUserId(const std::string& userId) {
 void EventDefine::setNetworkAccess(const std::string& access) {
     std::lock_guard lock(mMutex);
     mCommon.networkAccess = access;
+}
+
+void onNtpTime(int64_t localMs, int64_t serverMs) { sServerAheadMs = serverMs - localMs; }
+
+int64_t serverTimeMs() {
+    const int64_t aheadMs = sServerAheadMs;
+    return aheadMs == 0 ? 0 : tesselplayer::base::TesselTime::nowMs() + aheadMs;
 }
 
 // One step of the generator that receivers know, on a state of our own: the host's rand() stays as it is.

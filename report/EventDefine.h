@@ -28,6 +28,9 @@ private:
     Common mCommon{.type = 0, .clientIp = {}, .eventTime = 0, .networkAccess = {}};
 };
 
+void onNtpTime(int64_t localMs, int64_t serverMs);  // any thread; localMs by the steady clock
+int64_t serverTimeMs();                             // 0 while no answer has told it
+
 std::string makeRandomId(std::time_t seconds);  // five digits, the same within a second
 std::string makeMd5Id(const std::string& randomId, const std::string& deviceId);
 

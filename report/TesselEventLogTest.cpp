@@ -67,6 +67,7 @@ public:
         mServer.Post("/", [this](const httplib::Request& request, httplib::Response& response) {
             std::lock_guard lock(mMutex);
             response.status = mRefusals-- > 0 ? mRefusal.load() : 200;
+            response.set_header("Date", "Thu, 01 Jan 2032 00:00:00 GMT");
             if (response.status == 200) decode(request.body);
             mChanged.notify_all();
         });
@@ -89,10 +90,18 @@ public:
         std::unique_lock lock(mMutex);
         mChanged.wait(lock, [&] { return mRefusals <= 0; });
     }
-    std::vector<Record> awaitEvent(const std::string& key) {
+    std::vector<Record> awaitEvent(const std::string& key, int times = 1) {
         std::unique_lock lock(mMutex);
-        mChanged.wait(lock, [&] { return !mRecords.empty() && keyOf(mRecords.back()) == key; });
+        mChanged.wait(lock, [&] { return std::ranges::count(mRecords, key, keyOf) == times; });
         return mRecords;
+    }
+    static std::map<uint64_t, std::string> fieldsOf(std::string_view message) {
+        std::map<uint64_t, std::string> fields;
+        while (!message.empty()) {
+            const uint64_t key = takeVarint(message);
+            fields[key / 8] = key % 8 == 0 ? std::to_string(takeVarint(message)) : takeBytes(message);
+        }
+        return fields;
     }
     static std::string keyOf(const Record& record) {
         return record.kind == Kind::kEvent ? Json(record.fields.at(13)).getString("event_key") : "";
@@ -103,13 +112,9 @@ public:
 private:
     void decode(std::string_view body) {
         while (!body.empty()) {
-            Record& record = mRecords.emplace_back(Record{static_cast<Kind>(body[0]), {}});
+            const auto kind = static_cast<Kind>(body[0]);
             body.remove_prefix(1);
-            const std::string message = takeBytes(body);
-            for (std::string_view rest = message; !rest.empty();) {
-                const uint64_t key = takeVarint(rest);
-                record.fields[key / 8] = key % 8 == 0 ? std::to_string(takeVarint(rest)) : takeBytes(rest);
-            }
+            mRecords.push_back({kind, fieldsOf(takeBytes(body))});
         }
     }
 
@@ -254,6 +259,22 @@ TEST_F(EventLog, NoEventIsLostWhileTheServerIsInTrouble) {
     for (const auto& record : receiver.awaitEvent("play_stop"))
         if (record.kind == Kind::kEvent) keys.push_back(receiver.keyOf(record));
     EXPECT_EQ(keys, kWholePlay);
+}
+
+TEST_F(EventLog, EventsBearTheServersTimeOnceAnAnswerHasToldIt) {
+    constexpr int64_t kDate = 1956528000000;
+    Receiver receiver;
+    TestLoggedPlayer player;
+    player.config.setAppInfoFetcher(fetcher);
+    player.eventLog->updateReportSDKSetting(1, 0, receiver.url, "");
+    const auto timeOfStop = [&](int play) {
+        playOnce(player);
+        const std::string common = receiver.awaitEvent("play_stop", play).back().fields.at(1);
+        return std::stoll(Receiver::fieldsOf(common).at(15));
+    };
+    EXPECT_EQ(timeOfStop(1), 0);
+    while (rtcora::serverTimeMs() == 0) std::this_thread::yield();
+    EXPECT_GE(timeOfStop(2), kDate);
 }
 
 TEST_F(EventLog, AServerThatRefusesABatchStillLearnsWhoIsSending) {

@@ -383,4 +383,11 @@ void TesselLogBundle::fillFerrioInfo(const TesselConfig& config, const std::stri
         ferrioMetrics = proxy.getStatisticText(proxySession, FerrioWrapper::kMetrics);
 }
 
+void TesselLogBundle::forgetServer() {
+    redirectUrl.clear();
+    redirectTime = 0;
+    certVerifyFailed = 0;
+    certVerifyDetail.clear();
+}
+
 }  // namespace tesselplayer::module

@@ -39,6 +39,7 @@ struct TesselLogBundle {
     bool getTavroSessionLogInfo(const TesselMetricSource* player);
     // Once for each session, at its end: takes its flows and adds them to the play's.
     void fillFerrioInfo(const TesselConfig& config, const std::string& proxySession);
+    void forgetServer();  // the next session may have another one
 
     // The way to the first frame, in its order.
     int64_t start = 0;

@@ -54,7 +54,7 @@ bool Tickvane::init(const TickvaneConfig& config) {
     header.deviceBrand = config.device_brand;
     header.instanceId = config.instanceID;
 
-    beaconry::BeaconryInit(config.host, &writeLocalLogMessage);
+    beaconry::BeaconryInit(config.host, &writeLocalLogMessage, &rtcora::onNtpTime);
     auto* define = new rtcora::EventDefine(std::move(header));
     define->start();
     sharedEventDefine = define;

@@ -195,6 +195,7 @@ TEST_F(Reports, ASessionNamesTheServerToWhichItWasRedirected) {
     EXPECT_THAT(
         connections("session_stop"),
         UnorderedElementsAre("none, 127.0.0.2, 2, " + std::to_string(ECONNRESET), "127.0.0.1, none, -1, 0"));
+    EXPECT_EQ(journal->events("session_start").back().getString("redirect_url"), "");
 }
 
 TEST_F(Reports, ASessionWhoseRedirectLeadsNowhereNamesNoServer) {

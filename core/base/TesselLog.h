@@ -2,10 +2,12 @@
 // the debugger console and the reporting library, in this order and on the calling thread.
 #pragma once
 
+#include <concepts>
 #include <cstdarg>
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <type_traits>
 
 #include "platform/export.h"
 
@@ -40,6 +42,18 @@ public:
     __attribute__((format(printf, 4, 5))) static void printf(LogLevel level, const char* tag,
                                                              const TesselLogInfo& info, const char* format,
                                                              ...);
+
+    // Takes any object but a text, which is the format of a line with arguments of its own.
+    template <class Object>
+    requires(!std::same_as<std::remove_const_t<Object>, char>)
+        __attribute__((format(printf, 7, 8))) static void printf(LogLevel level, const char* tag, Object* id,
+                                                                 const char* file, const char* function,
+                                                                 int32_t line, const char* format, ...) {
+        va_list arguments;
+        va_start(arguments, format);
+        vprintfInternal(level, tag, {id, file, function, line}, format, arguments);
+        va_end(arguments);
+    }
 
     // False when no destination would take a line of this level, so that its text need not be made.
     static bool isWanted(LogLevel level);

@@ -67,18 +67,20 @@ TEST_F(LogTest, FormsOfLines) {
     // Looks like a file, a function, a line and a format.
     TesselLog::printf(Level::Info, nullptr, "%s, %s, %d, %s", "a", "b", 3, "c");
     TesselLog::printf(Level::Info, "Tag", {logId(0x10), "File", "function", 7}, "text");
+    TesselLog::printf(Level::Info, "Tag", logId(0x10), "File", "function", 7, "%d", 4);
     TESSEL_LOGW(0x20, "%d", 5);
     TESSEL_CHECK_FAILED("a < b");
     TESSEL_CHECK_FAILED_MSG("false", "not supported: %s", "x");
     TESSEL_LOGV(nullptr, "below the callback's level");
     { TesselLogStream(Level::Info, "Tag", nullptr, "File", "function", 1).stream() << "pieces " << 1; }
 
-    EXPECT_THAT(listener->lines,
-                ElementsAre(EndsWith("] a, b, 3, c"), "[0x10,File:7,function] text",
-                            MatchesRegex("\\[0x20,TesselLogTest:[0-9]+,TestBody\\] 5"),
-                            EndsWith("] CHECK failed: (a < b)"),
-                            EndsWith("] CHECK failed: (false): not supported: x"), "pieces 1"));
-    EXPECT_THAT(listener->tags, ElementsAre("Orvane", "Tag", "Orvane", "Orvane", "Orvane", "Tag"));
+    EXPECT_THAT(
+        listener->lines,
+        ElementsAre(EndsWith("] a, b, 3, c"), "[0x10,File:7,function] text", "[0x10,File:7,function] 4",
+                    MatchesRegex("\\[0x20,TesselLogTest:[0-9]+,TestBody\\] 5"),
+                    EndsWith("] CHECK failed: (a < b)"),
+                    EndsWith("] CHECK failed: (false): not supported: x"), "pieces 1"));
+    EXPECT_THAT(listener->tags, ElementsAre("Orvane", "Tag", "Tag", "Orvane", "Orvane", "Orvane", "Tag"));
     EXPECT_EQ(listener->files[0], "");
 }
 

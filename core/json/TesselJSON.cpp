@@ -336,6 +336,10 @@ TesselJSONArray& TesselJSONArray::add(TesselJSONValue&& value) {
     return *this;
 }
 
+TesselJSONArray& TesselJSONArray::add(const std::vector<std::string>& texts) {
+    return add(TesselJSONArray(texts));
+}
+
 TesselJSONArray& TesselJSONArray::addSigned(int64_t value) {
     elements(*this).emplace_back(value);
     return *this;

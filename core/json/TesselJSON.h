@@ -162,6 +162,7 @@ public:
     TesselJSONArray& add(T value) {
         return addSigned(value);
     }
+    TesselJSONArray& add(const std::vector<std::string>& texts);  // one nested element
     template <std::derived_from<TesselJSONValue> T>
     TesselJSONArray& add(const std::vector<T>& values) {
         for (const T& value : values) add(value);

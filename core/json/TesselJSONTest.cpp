@@ -183,6 +183,8 @@ TEST(JSONArray, ChangesElementsWithinItsLength) {
     array.remove(1);
     array.remove(2);
     EXPECT_EQ(array.toString(), R"([{"x":1},[1,2]])");
+    array.add(std::vector<std::string>{"a", "b"});
+    EXPECT_EQ(array.getJSONArray(2).toString(), R"(["a","b"])");
     EXPECT_FALSE(array.isBoolean(5));
     EXPECT_THAT(log.take(), SizeIs(2));
 

@@ -439,7 +439,7 @@ struct TesselLoggerPropertyBundle {
             int32_t pcdnH2pCache = 0;
             int64_t httpPatchDtsSize = 0;
             int64_t httpSubstreamSize = 0;
-            TesselSeries<std::string> p2pFlvDetailList;
+            TesselSeries<std::string, 10> p2pFlvDetailList;  // each has half a kilobyte
         } ferrio;
 
         // The start of the stream from a cache.

@@ -9,11 +9,9 @@
 namespace tesselplayer::module {
 
 // Keeps its newest entries only, so that a play of days takes no more memory than one of hours.
-template <class T>
+template <class T, size_t kMaxEntries = 4096>
 class TesselSeries {
 public:
-    static constexpr size_t kMaxEntries = 4096;
-
     void add(T entry) {
         if (mEntries.size() == kMaxEntries) mEntries.pop_front();
         mEntries.push_back(std::move(entry));
