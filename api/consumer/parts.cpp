@@ -49,10 +49,12 @@ bool engineStarts(const char* url) {
     player->setDataSource(String::fromChars(url));
     player->play();
     listener->decided.wait();
+    const bool isAccepted =
+        player->getStatelessCtrl().dynIntEvent(DynEventKey::BACKGROUND_STATUS_INT, 0) == 0;
     player->release();
     listener->released.wait();
     loop->doTerminal();
-    return listener->hasStarted;
+    return listener->hasStarted && isAccepted;
 }
 
 bool makesAVvcDecoder() {

@@ -48,7 +48,7 @@ public:
 
     // ---- For the whole process; these work on the caller's thread.
 
-    static const char* getVersion();
+    static const char* getVersion();  // as the reports name it; the packages count versions of their own
     static void setLogLevel(const OrvaneLogLevel& level);     // of what a debugger is shown
     static void setLogConfig(const OrvaneLogConfig& config);  // no effect on this platform
     // Starts keeping the log and the quality events in files; cleanDesktopConfig() writes them out and ends
