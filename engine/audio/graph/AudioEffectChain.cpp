@@ -92,11 +92,16 @@ void AudioEffectChain::settingAudioEffect() {
     if (AVSource* effect = putEffect(kAudioEffect, type)) {
         mEffectActive = true;
         mEffectType = type;
+        AV_LOGI(this, "get effectType:%d,sampleRate:%d,AVAudioEffect:%p", type, mFormat.sampleRate, effect);
         if (mGraph.configInt(option::kAudioEffectBlockSizeOpt) > 0) {
             effect->setIntValue(option::kAudioEffectBlockSizeOpt, 1);
         }
     }
-    if (mStages[kPreprocessEffect]) mEffectType = preprocessEffectType();
+    if (mStages[kPreprocessEffect]) {
+        mEffectType = preprocessEffectType();
+        AV_LOGI(this, "preprocess audio effect.effectType:%d,sampleRate:%d", mEffectType.load(),
+                mFormat.sampleRate);
+    }
 }
 
 // A type falls back on a simpler one when the figures that it works with are missing.
@@ -135,23 +140,35 @@ int32_t AudioEffectChain::preprocessEffectType() const {
 
 void AudioEffectChain::settingFactoryEffects() {
     if (isOn(option::kEnableAudioLiveBalance3Fallback)) {
-        putEffect(kPreprocessEffect,
-                  isOn(option::kAudioLiveBalance3FallbackToCompressor) ? kCompressor : kLoudnessStrategy3);
+        if (putEffect(kPreprocessEffect, isOn(option::kAudioLiveBalance3FallbackToCompressor)
+                                             ? kCompressor
+                                             : kLoudnessStrategy3))
+            AV_LOGI(this, "settingAudioLoudnessStrategy3WithFallback create success");
     } else if (mStages[kPreprocessEffect]) {
         tellFormat(*mStages[kPreprocessEffect], mFormat);
     }
-    if (isOn(option::kEnableAudioStereoPlayback)) putEffect(mStereoPlaybackSlot, kStereoPlayback);
+    if (isOn(option::kEnableAudioStereoPlayback) && putEffect(mStereoPlaybackSlot, kStereoPlayback))
+        AV_LOGI(this, "settingAudioPlaybackStereo success");
     for (const Slot slot : {kMetricBefore, kMetricAfter}) {
         const bool after = slot == kMetricAfter;
         if (!isOn(after ? option::kAudioMetricAfterAe : option::kAudioMetricBeforeAe)) continue;
-        if (AVSource* metric = putEffect(slot, kMetric)) metric->setIntValue(key::kAfterEffect, after);
+        AVSource* metric = putEffect(slot, kMetric);
+        if (!metric) continue;
+        metric->setIntValue(key::kAfterEffect, after);
+        AV_LOGI(this, "gen %s AE audio metric processor, samplaRate:%d", after ? "after" : "before",
+                mFormat.sampleRate);
     }
 }
 
 void AudioEffectChain::settingOwnFilters() {
-    if (isOn(option::kAudioSoftGainEnable)) put(kSoftGain, makeStrong<AVAudioSoftGain>(&mGraph));
-    if (isOn(option::kEnableAudioSoftGainRamp))
+    if (isOn(option::kAudioSoftGainEnable)) {
+        put(kSoftGain, makeStrong<AVAudioSoftGain>(&mGraph));
+        AV_LOGI(this, "settingAudioSoftGain success");
+    }
+    if (isOn(option::kEnableAudioSoftGainRamp)) {
         put(kSoftGainOptimize, makeStrong<AVAudioSoftGainOptimize>(&mGraph));
+        AV_LOGI(this, "settingAudioSoftGainOptimize success");
+    }
     if (isOn(option::kEnableMonoConverter)) mMonoConverter.emplace();
     if (isOn(option::kEnableAudioChannelExpand)) {
         const AVAudioChannelExpand::Settings settings{
@@ -162,6 +179,7 @@ void AudioEffectChain::settingOwnFilters() {
             .analyse = isOn(option::kAudioChannelExpandOpenAnalyzeAudioFrame),
             .analysisSeconds = floatValue(mGraph, key::kChannelExpandAnalysisTime, 0)};
         put(mChannelExpandSlot, makeStrong<AVAudioChannelExpand>(&mGraph, settings));
+        AV_LOGI(this, "settingAudioChannelExpand success");
     }
 }
 
@@ -207,6 +225,7 @@ void AudioEffectChain::settingSonexaFilters(int64_t streamDurationMs) {
         const int32_t config = mGraph.configInt(detector.configOption);
         if (config == 0) continue;
         put(detector.slot, makeStrong<Filter>(mGraph, Filter::kDetection));
+        AV_LOGI(this, "init dectionFilter:%p config:%d", mStages[detector.slot].get(), config);
         mStages[detector.slot]->setIntValue(option::kSonexaDetectionConfig, config);
     }
 }
@@ -243,6 +262,7 @@ void AudioEffectChain::openRequestedEffects() {
     if (std::exchange(mOpenLoudnessStrategy3, false)) {
         const bool hasStandIn = isOn(option::kEnableAudioLiveBalance3Fallback) &&
                                 isOn(option::kAudioLiveBalance3FallbackToCompressor);
+        AV_LOGI(this, "openAudioLoudnessStrategy3WithFallback value:1, type %d", !hasStandIn);
         if (hasStandIn || !mStages[kPreprocessEffect]) putEffect(kPreprocessEffect, kLoudnessStrategy3);
     }
     if (std::exchange(mOpenOptimizeVolume2, false) && !mStages[kPreprocessEffect]) {
