@@ -185,7 +185,7 @@ bool AudioGraph::preprocess(AVBuffer* frame) {
 }
 
 bool AudioGraph::takePreprocessed() {
-    for (AVBuffer* frame = nullptr; isRunning() && mPreprocessFilter.get()->read(&frame, 0) == 0;) {
+    for (AVBuffer* frame = nullptr; isRunning() && readFrom(*mPreprocessFilter.get(), &frame);) {
         if (!processFrame(frame)) return false;
     }
     return true;
@@ -215,8 +215,13 @@ bool AudioGraph::writeInto(ffmpeg::FFSampleBase& converter, AVBuffer* frame) {
     return result == 0;
 }
 
+// The reader gives buffers back, so the graph must not wait for one inside its read.
+bool AudioGraph::readFrom(ffmpeg::FFSampleBase& converter, AVBuffer** frame) {
+    return converter.read(frame, runsInReads() ? utils::kNoWait : 0) == 0;
+}
+
 void AudioGraph::takeFiltered() {
-    for (AVBuffer* frame = nullptr; isRunning() && mFilter.get()->read(&frame, 0) == 0;) {
+    for (AVBuffer* frame = nullptr; isRunning() && readFrom(*mFilter.get(), &frame);) {
         mFilterWaitMs += mFilter.get()->bufferWaitMs();
         pushOutFrame(frame);
     }

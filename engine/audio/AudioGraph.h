@@ -65,6 +65,7 @@ private:
     bool takePreprocessed();
     void takeFiltered();
     bool writeInto(ffmpeg::FFSampleBase& converter, AVBuffer* frame);
+    bool readFrom(ffmpeg::FFSampleBase& converter, AVBuffer** frame);
 
     void updateOutParameter(const AudioFormat& format, int32_t frameSamples);
     void setSpeed(float speed);

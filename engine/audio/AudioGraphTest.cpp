@@ -104,9 +104,16 @@ TEST(AudioGraph, FollowsFramesThatChangeTheirFormatUnannounced) {
 }
 
 TEST(AudioGraph, ChangesTheTempoAndKeepsPitchAndTime) {
-    for (const float speed : {0.1f, 0.4f, 0.8f, 1.2f, 3.0f}) {
-        SCOPED_TRACE(speed);
+    enum { kOwnThread, kReadersThread = 2 };
+    for (const auto& [speed, thread] : {std::pair(0.1f, kOwnThread),
+                                        {0.1f, kReadersThread},
+                                        {0.4f, kOwnThread},
+                                        {0.8f, kOwnThread},
+                                        {1.2f, kOwnThread},
+                                        {3.0f, kOwnThread}}) {
+        SCOPED_TRACE(testing::Message() << speed << " on thread " << thread);
         TestAudioPipeline pipeline;
+        pipeline.set(option::kOmitAudioGraphThread, thread);
         pipeline.tone.firstPtsMs = 2'000'000'000;
         pipeline.start();
         pipeline.play(10);

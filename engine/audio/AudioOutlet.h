@@ -60,6 +60,7 @@ private:
     void setFormat(AVBuffer& source);
     void keepDeviceOpen();
     void testDevice();
+    void onDeviceOpen();
     bool insistOnDevice();
     void closeDevice(bool force = false);
 
@@ -68,7 +69,7 @@ private:
     void waitForVideo();
     void waitForStartPlaySync();
     void checkLoopEnd(int64_t ptsMs);
-    void checkRenderStall(double frameDurationMs);
+    void checkRenderStall(const WrittenFrame& frame);
     void updateAndNotifyStall();
     void announce(AVBuffer& frame, int64_t ptsMs);
 

@@ -133,18 +133,24 @@ void AudioOutlet::setFormat(AVBuffer& source) {
     AudioFormat samples = AudioFormat::of(source);
     samples.layout = 0;  // voices know of none
     if (samples == mFormat.samples) return;
-    if (mVoices.voice()) {
-        const int32_t delayMs = askVoice(key::kAudioLatency, 0);
-        AV_LOGI(this, "change delay %dms", delayMs);
-        playOut(delayMs);
-        closeDevice();
+    const int32_t delayMs = askVoice(key::kAudioLatency, 0);
+    {
+        std::lock_guard lock(mFormatMutex);
+        mFormat = {samples, source.getIntValue(key::kSamplesPerFrame, 0),
+                   source.getInt64Value(key::kDurationMs, mFormat.durationMs)};
     }
-    std::lock_guard lock(mFormatMutex);
-    mFormat = {samples, source.getIntValue(key::kSamplesPerFrame, 0),
-               source.getInt64Value(key::kDurationMs, mFormat.durationMs)};
+    if (!mVoices.voice()) return;
+    AV_LOGI(this, "change delay %dms", delayMs);
+    const int64_t endMs = av_gettime_ms() + delayMs;
+    const auto playUntil = [this](int64_t timeMs) { playOut(timeMs - av_gettime_ms()); };
+    if (panelInt(key::kReleaseInvoked) <= 0 && mVoices.openForTheNext(endMs, playUntil))
+        return onDeviceOpen();
+    playUntil(endMs);
+    closeDevice();
 }
 
 void AudioOutlet::keepDeviceOpen() {
+    mVoices.closeFinished(av_gettime_ms());
     if (panelInt(key::kReleaseInvoked) > 0)
         return;  // the host's voice has gone, and nothing is to replace it
     const bool changed = mDeviceChanged.exchange(false) || (mVoices.voice() && mVoices.isOtherVoiceWanted());
@@ -164,10 +170,7 @@ void AudioOutlet::testDevice() {
     if (mDeviceOpenTimeMs == 0) mDeviceOpenTimeMs = av_gettime_wallclock_ms();
     const bool insists = configInt(option::kBoundedVoiceRetry) != 0;
     if (insists ? insistOnDevice() : mVoices.open()) {
-        AV_LOGI(this, "start device ok");
-        mClockDriver.reset();
-        notifyDeviceOpened();
-        return;
+        return onDeviceOpen();
     }
     if (!isRunning()) return;
     if (!std::exchange(mRun.hasReportedNoDevice, true)) openDeviceFail();
@@ -178,6 +181,12 @@ void AudioOutlet::testDevice() {
         AV_LOGW(this, "no audio device, playing on in silence");
         mVoices.openStandIn();
     }
+}
+
+void AudioOutlet::onDeviceOpen() {
+    AV_LOGI(this, "start device ok");
+    mClockDriver.reset();
+    notifyDeviceOpened();
 }
 
 bool AudioOutlet::insistOnDevice() {
@@ -209,7 +218,7 @@ void AudioOutlet::render(AVBuffer* frame) {
         .durationMs = 1000.0 * frame->getIntValue(key::kSamplesPerFrame, 0) / mFormat.samples.sampleRate,
         .speed = floatValue(*frame, key::kSpeed, 1)};
     checkLoopEnd(written.ptsMs);
-    checkRenderStall(written.durationMs);
+    checkRenderStall(written);
     announce(*frame, written.ptsMs);
     mMeters.measure(*frame);
     if (const int32_t operation = panelInt(key::kChannelOperation); operation > 0) {
@@ -283,12 +292,15 @@ void AudioOutlet::checkLoopEnd(int64_t ptsMs) {
     notifyLoopEnd();
 }
 
-void AudioOutlet::checkRenderStall(double frameDurationMs) {
+void AudioOutlet::checkRenderStall(const WrittenFrame& frame) {
     const int64_t nowMs = av_gettime_ms();
     const int64_t lastMs = std::exchange(mRun.lastWriteMs, nowMs);
     mLastRenderTimeMs = av_gettime_wallclock_ms();
     // Some codecs have frames that last longer than the threshold.
-    const int64_t toleratedMs = std::max<int64_t>(mRenderStallThresholdMs, std::lround(2 * frameDurationMs));
+    int64_t toleratedMs = std::max<int64_t>(mRenderStallThresholdMs, std::lround(2 * frame.durationMs));
+    // Nor is a pause in the stream's own time a gap.
+    const int64_t stepMs = mLastPts < 0 ? 0 : frame.ptsMs - mLastPts;
+    if (stepMs > toleratedMs) toleratedMs += stepMs;
     if (!mEnableRenderStall || lastMs < 0 || nowMs - lastMs <= toleratedMs) return;
     AV_LOGI(this, "audio render stall, interval larger than %d ms", mRenderStallThresholdMs.load());
     notifyRenderStall(nowMs - lastMs);

@@ -150,11 +150,12 @@ void FFSampleBase::stampAndQueue(FramePtr frame) {
     mConverted.push_back(std::move(frame));
 }
 
-int32_t FFSampleBase::read(AVBuffer** out, uint32_t /*key*/) {
+int32_t FFSampleBase::read(AVBuffer** out, uint32_t key) {
     *out = nullptr;
     if (mConverted.empty()) return kNothingReady;
     const int64_t startMs = av_gettime_ms();
-    AVBuffer* buffer = mFreeBuffers.popTimed(0);
+    AVBuffer* buffer = mFreeBuffers.popTimed(static_cast<int>(key));
+    if (!buffer && key == utils::kNoWait) buffer = new FFAudioBuffer(AVBuffer::kAudioFrame);
     mBufferWaitMs = static_cast<int32_t>(av_gettime_ms() - startMs);
     if (!buffer) return -1;
 

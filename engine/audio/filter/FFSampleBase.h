@@ -31,7 +31,8 @@ public:
     // Makes what the converter holds back ready to be read. Writing can go on afterwards.
     void drain();
     // Waits while all buffers are lent out: this is what keeps the pipeline from running ahead of the device.
-    // The frame's time is that of its own first sample. 0, kNothingReady, or -1 after stop().
+    // With the key utils::kNoWait there is one more buffer instead. The frame's time is that of its own first
+    // sample. 0, kNothingReady, or -1 after stop().
     int32_t read(AVBuffer** out, uint32_t key) override;
 
     void recycle(AVBuffer* buffer) override;

@@ -42,6 +42,7 @@ protected:
 
     void pushOutBuffer(AVBuffer* buffer) { mQueue.pushBackAndSignal(buffer); }
     void notifyOutFail(int32_t error);
+    bool runsInReads() const { return mEnableThreadOmitting; }
 
     const int32_t mMaxQueued;
     int64_t mFilterWaitMs = 0;  // spent waiting for the node below, which isn't the graph's own cost

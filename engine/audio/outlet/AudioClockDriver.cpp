@@ -37,6 +37,9 @@ void AudioClockDriver::restart() {
 
 std::optional<AudioClockDriver::Position> AudioClockDriver::update(const WrittenFrame& frame,
                                                                    AVVoice& voice) {
+    // After a pause in the stream the frames before it have long been heard.
+    const int64_t nowMs = av_gettime_ms();
+    if (nowMs - std::exchange(mWrittenTimeMs, nowMs) > mLatencyMs) mTimeline.clear();
     const int32_t latencyMs = refreshLatency(frame, voice);
     const int32_t ownMs =
         mSettings.followsVoicePosition ? voice.getIntValue(key::kVoicePosition | kKeyLocalOnly, -1) : -1;

@@ -50,7 +50,7 @@ private:
     CalibratedPosition mCalibrated;
     float mCalibratedSpeed = 1;
     int32_t mLatencyMs = 0;
-    int64_t mLatencyReadTimeMs = 0;
+    int64_t mLatencyReadTimeMs = 0, mWrittenTimeMs = 0;
     bool mStartCoefficientSet = false;
     std::atomic<int32_t> mReportedLatencyMs{0};
 };

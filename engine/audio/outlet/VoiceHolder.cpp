@@ -38,7 +38,30 @@ bool VoiceHolder::open() {
     mAskedFor = wanted();
     if (mStandIn) mStandIn->excuseDelay();
     Strong<AVVoice> voice = procureVoice();
+    if (!voice || !start(voice)) return false;
+    mStandIn.reset();
+    if (Strong<AVVoice> old = install(std::move(voice))) giveUp(std::move(old), false);
+    return true;
+}
+
+bool VoiceHolder::openForTheNext(int64_t endMs, const std::function<void(int64_t)>& waitUntil) {
+    mAskedFor = wanted();
+    if (mAskedFor.host || mStandIn) return false;  // there is only one of these
+    Strong<AVVoice> voice = procureVoice();
     if (!voice) return false;
+    waitUntil(endMs - std::max(voice->getLatency(), 0));
+    if (!start(voice)) return false;
+    closeFinished(INT64_MAX);
+    mFinishing = install(std::move(voice));
+    mFinishedAtMs = endMs;
+    return true;
+}
+
+void VoiceHolder::closeFinished(int64_t nowMs) {
+    if (mFinishing && nowMs >= mFinishedAtMs) giveUp(std::exchange(mFinishing, nullptr), false);
+}
+
+bool VoiceHolder::start(Strong<AVVoice>& voice) {
     // A voice from the pool may still be running; it is trusted unless its device has stopped calling.
     const bool runs = voice->getIntValue(key::kVoiceRunning | kKeyLocalOnly, 0) == 1 &&
                       (!mOutlet.configInt(option::kStartVoiceOpt) ||
@@ -48,8 +71,6 @@ bool VoiceHolder::open() {
         giveUp(std::move(voice), true);
         return false;
     }
-    mStandIn.reset();
-    install(std::move(voice));
     return true;
 }
 
@@ -81,10 +102,10 @@ void VoiceHolder::openStandIn() {
     if (voice->open() != 0) return;
     voice->start();
     mStandIn = voice;
-    install(std::move(voice));
+    if (Strong<AVVoice> old = install(std::move(voice))) giveUp(std::move(old), false);
 }
 
-void VoiceHolder::install(Strong<AVVoice> voice) {
+Strong<AVVoice> VoiceHolder::install(Strong<AVVoice> voice) {
     mOpenedKind = voice->sourceId();
     {
         std::lock_guard lock(mMutex);
@@ -92,10 +113,11 @@ void VoiceHolder::install(Strong<AVVoice> voice) {
         if (mVolume) mVoice->setVolume(mVolume->first, mVolume->second);
         applyMute_l();
     }
-    if (voice) giveUp(std::move(voice), false);
+    return voice;
 }
 
 void VoiceHolder::close(bool force) {
+    closeFinished(INT64_MAX);
     std::unique_lock lock(mMutex);
     Strong<AVVoice> voice = std::move(mVoice);
     lock.unlock();

@@ -2,6 +2,7 @@
 // have.
 #pragma once
 
+#include <functional>
 #include <mutex>
 #include <optional>
 
@@ -21,6 +22,10 @@ public:
     // One attempt to open and start the voice that the options and traits ask for, in the outlet's format. It
     // replaces the present one, which a failure leaves in place.
     bool open();
+    // Likewise, while the present voice plays what it has, until `endMs`. The new one starts in time to go on
+    // without a gap: `waitUntil` waits for that moment.
+    bool openForTheNext(int64_t endMs, const std::function<void(int64_t)>& waitUntil);
+    void closeFinished(int64_t nowMs);  // the voice that has played to its end
     // A silent voice that keeps the time while the wanted one can't be had.
     void openStandIn();
     // Forced, the voice is closed even when the pool would take it.
@@ -47,7 +52,8 @@ private:
 
     Wanted wanted() const;
     Strong<AVVoice> procureVoice();
-    void install(Strong<AVVoice> voice);
+    bool start(Strong<AVVoice>& voice);
+    Strong<AVVoice> install(Strong<AVVoice> voice);  // answers the one before
     void giveUp(Strong<AVVoice> voice, bool force);
     bool fitsPool(const AVVoice& voice) const;
     void applyMute_l();
@@ -58,6 +64,8 @@ private:
 
     Wanted mAskedFor;
     Strong<AVDummyVoice> mStandIn;
+    Strong<AVVoice> mFinishing;
+    int64_t mFinishedAtMs = 0;
     std::atomic<bool> mFirstVoiceReused{false};
     std::atomic<int32_t> mOpenedKind{-1};
 
