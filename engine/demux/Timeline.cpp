@@ -32,7 +32,9 @@ bool Timeline::fits(int32_t index, int64_t timeMs) const {
         earliestMs = std::min({nextMs, besideOtherMs, isAlone(index) ? nextMs : other->lastMs});
         latestMs = std::max({nextMs, besideOtherMs, other->lastMs});
     }
-    const bool isExpected = !isAlone(index) && track.evenSteps >= kEvenSteps;
+    // Stamps that stand while packets come move in steps of their own, and no step has told how long these
+    // are.
+    const bool isExpected = !isAlone(index) && track.evenSteps >= kEvenSteps && track.stepMs > 0;
     return timeMs >= earliestMs - (isExpected ? kToleranceMs : kMaxBackMs) &&
            timeMs <= latestMs + (isExpected ? kToleranceMs : mMaxForwardMs);
 }

@@ -114,5 +114,19 @@ TEST(Timeline, LeavesTheStampsOfABurstAlone) {
     }
 }
 
+// A publisher with a coarse clock.
+TEST(Timeline, LeavesStampsAloneThatMoveInSteps) {
+    for (const int64_t stepMs : {100, 300, 600, 1000, 4000}) {
+        SCOPED_TRACE(stepMs);
+        Timeline timeline(10'000);
+        for (int64_t now = 0; now < kEndMs; ++now) {
+            for (const int32_t track : {kVideo, kAudio}) {
+                if (now % (track == kVideo ? 40 : 23) != 0) continue;
+                ASSERT_EQ(timeline.offsetFor(track, now / stepMs * stepMs), 0) << now;
+            }
+        }
+    }
+}
+
 }  // namespace
 }  // namespace com::zq::qxm::player
