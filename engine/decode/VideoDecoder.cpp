@@ -67,7 +67,7 @@ bool VideoDecoder::passesOver(const AVPacket& packet) {
     if (!mGap.endPts) return false;
     const bool timesAgree = mUpstreamPad->getIntValue(key::kTimesAgree, 0) != 0;
     if (!(packet.flags & AV_PKT_FLAG_KEY) || (timesAgree && packet.pts < *mGap.endPts)) return true;
-    if (mGap.isWanted) push(new AVCtlPack1(pack::kRadioMode, key::kSerial, runSerial()));
+    push(new AVCtlPack1(mGap.isWanted ? pack::kRadioMode : pack::kFlush, key::kSerial, runSerial()));
     mGap = {.serial = runSerial()};
     return false;
 }

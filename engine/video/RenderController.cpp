@@ -21,7 +21,7 @@ bool RenderController::isUnrelated(int64_t offsetMs) const {
     return !mTimesAgree && mSettings.unrelatedMs > 0 && std::abs(offsetMs) > mSettings.unrelatedMs;
 }
 
-RenderController::Decision RenderController::decide(int64_t pts, bool nextIsReady, int64_t nowMs) {
+RenderController::Decision RenderController::decide(int64_t pts, Successor successor, int64_t nowMs) {
     if (!hasStarted()) {
         mOwnClock.reset();
         return finish(Decision::kShow, pts, nowMs);
@@ -40,8 +40,17 @@ RenderController::Decision RenderController::decide(int64_t pts, bool nextIsRead
     }
     const bool late = -earlyMs > mSettings.lateMs;
     if (late && !follows) mOwnClock.setTime(pts, nowMs);  // there is nothing to catch up with
-    const bool drops = late && follows && nextIsReady && mRun.dropsInARow < mSettings.maxDropsInARow;
+    const bool drops = late && follows && mayDrop(successor);
     return finish(drops ? Decision::kDrop : Decision::kShow, pts, nowMs);
+}
+
+bool RenderController::mayDrop(Successor successor) const {
+    if (mSettings.maxDropsInARow <= 0) return false;
+    // While one picture was shown, the time of so many others has passed. They don't come back by waiting for
+    // the decoder, which has stood meanwhile.
+    const double missed = mFrameDurationMs > 0 ? static_cast<double>(mRun.costMs) / mFrameDurationMs : 0;
+    return (successor != kNone && mRun.dropsInARow < missed) ||
+           (successor == kDecoded && mRun.dropsInARow < mSettings.maxDropsInARow + missed);
 }
 
 bool RenderController::awaitsOtherJump(int64_t nowMs) const {
@@ -68,8 +77,8 @@ bool RenderController::followsPlayerClock(int64_t pts, int64_t nowMs) {
     if (mSettings.ignoreSound) return false;
     const int64_t playerTime = mPlayerClock.getTime(nowMs);
     const bool unrelated = isUnrelated(pts - playerTime);
-    if (unrelated ||
-        (std::abs(playerTime - mOwnClock.getTime(nowMs)) > kJumpMs && std::abs(pts - playerTime) > kJumpMs)) {
+    if (unrelated || (!mTimesAgree && std::abs(playerTime - mOwnClock.getTime(nowMs)) > kJumpMs &&
+                      std::abs(pts - playerTime) > kJumpMs)) {
         if (!mRun.apartSinceMs) mRun.apartSinceMs = nowMs;
         if (unrelated || awaitsOtherJump(nowMs)) return false;
     }

@@ -31,8 +31,11 @@ public:
     // Whether the stamps of pictures and sound tell one time that goes on without a jump. Then a picture may
     // be late or early, but is never unrelated to the sound.
     void setTimesAgree(bool agree) { mTimesAgree = agree; }
-    // A late picture is only dropped for a successor that is there already.
-    Decision decide(int64_t pts, bool nextIsReady, int64_t nowMs);
+    // A late picture is only dropped for a successor.
+    enum Successor { kNone, kReceived, kDecoded };
+    Decision decide(int64_t pts, Successor successor, int64_t nowMs);
+    // How long the last picture has taken to show. Those that were due meanwhile may be left out.
+    void setCost(int64_t costMs) { mRun.costMs = costMs; }
 
     // Whether the picture stays when only that share of them is to be shown.
     bool keeps(double share);
@@ -43,6 +46,7 @@ public:
 
 private:
     bool isUnrelated(int64_t offsetMs) const;
+    bool mayDrop(Successor successor) const;
     bool awaitsOtherJump(int64_t nowMs) const;
     bool followsPlayerClock(int64_t pts, int64_t nowMs);
     Decision finish(Decision::Action action, int64_t pts, int64_t nowMs);
@@ -60,6 +64,7 @@ private:
         std::optional<int64_t> apartSinceMs, clockAwaitedSinceMs;
         std::optional<int64_t> offsetToSoundMs;
         int32_t dropsInARow = 0;
+        int64_t costMs = 0;  // of the last picture shown
     } mRun;
 };
 

@@ -15,6 +15,7 @@ struct Playback {
     std::function<int64_t(int)> ptsOf = [](int picture) { return picture * kFrameMs; };
     std::function<std::optional<int64_t>(int64_t)> heardAt = [](int64_t now) { return now; };
     std::function<int64_t(int)> decodedAt = [](int) { return 0; };
+    int64_t costMs = 0;  // of showing a picture
     bool timesAgree = false;
     RenderController::Settings settings{.lateMs = 40, .maxDropsInARow = 2, .unrelatedMs = 10000};
 
@@ -22,7 +23,7 @@ struct Playback {
         int dropped = 0;
         int64_t longestStandMs = 0;
         int64_t endMs = 0;
-        int64_t largestOffsetMs = 0;
+        int64_t largestOffsetMs = 0, largestShownOffsetMs = 0;
         std::optional<int64_t> offsetAtEndMs;
     };
     Result run() const {
@@ -40,7 +41,9 @@ struct Playback {
                 ++now;
                 continue;
             }
-            const auto decision = controller.decide(ptsOf(picture), decodedAt(picture + 1) <= now, now);
+            const auto decision = controller.decide(
+                ptsOf(picture),
+                decodedAt(picture + 1) <= now ? RenderController::kDecoded : RenderController::kNone, now);
             now += decision.waitMs;
             if (decision.action == RenderController::Decision::kWait) continue;
             ++picture;
@@ -50,6 +53,10 @@ struct Playback {
                 ++result.dropped;
             } else {
                 result.longestStandMs = std::max(result.longestStandMs, now - std::exchange(lastShown, now));
+                result.largestShownOffsetMs =
+                    std::max(result.largestShownOffsetMs, std::abs(controller.offsetToSoundMs().value_or(0)));
+                controller.setCost(costMs);
+                now += costMs;
             }
         }
         result.endMs = now;
@@ -88,6 +95,14 @@ TEST(RenderController, DropsLatePicturesOnlyWhereThatHelps) {
     EXPECT_EQ(alwaysLate.run().dropped, 0);
 }
 
+TEST(RenderController, LeavesOutWhatComesWhileAPictureIsShown) {
+    for (const int64_t costMs : {30, 100, 300}) {
+        Playback slow;
+        slow.costMs = costMs;
+        EXPECT_LE(slow.run().largestShownOffsetMs, 50) << costMs;
+    }
+}
+
 TEST(RenderController, FollowsTheSoundHoweverFarAPictureIsFromIt) {
     Playback stuck;
     stuck.timesAgree = true;
@@ -100,6 +115,12 @@ TEST(RenderController, FollowsTheSoundHoweverFarAPictureIsFromIt) {
     paused.ptsOf = [](int picture) { return picture * kFrameMs + (picture >= 50 ? 12'000 : 0); };
     EXPECT_EQ(paused.run().offsetAtEndMs, 0);
     EXPECT_EQ(paused.run().largestOffsetMs, 0);
+
+    Playback lateSound;  // it comes 1.8 s later than its pictures
+    lateSound.timesAgree = true;
+    lateSound.heardAt = [](int64_t now) { return now < 1800 ? std::nullopt : std::optional(now - 1800); };
+    EXPECT_EQ(lateSound.run().offsetAtEndMs, 0);
+    EXPECT_LE(lateSound.run().largestOffsetMs, 50);
 }
 
 TEST(RenderController, KeepsItsOwnPaceWithoutFittingSound) {

@@ -143,6 +143,7 @@ int VideoOutlet::process() {
             buffer->release();
         } else {
             if (packCode(*buffer) == pack::kRadioMode) mGapExcused = true;  // pictures are wanted again
+            if (packCode(*buffer) == pack::kFlush) mRun.lastPts.reset();
             checkBuffer(buffer);
             takeFormat();
         }
@@ -183,18 +184,22 @@ void VideoOutlet::play(AVBuffer& frame, RenderController& controller, RenderTarg
     if (serial < mSerial || pictureOf(frame).width <= 0 || pictureOf(frame).height <= 0) return;
     if (std::exchange(mRun.serial, serial) != serial) {
         controller.restart();
+        mRun.lastPts.reset();
         mRun.loopEndReported = false;
     }
 
+    const int64_t stepMs = pts - std::exchange(mRun.lastPts, pts).value_or(pts);
     const bool isFirst = !controller.hasStarted();
     if (!waitUntilDue(frame, controller, targets)) return targets.discard();
     countStall(mSyncStalls, option::kStallMetricsEnableSyncStall, notice::kVideoSyncStallMetric, mGapExcused);
 
+    const int64_t dueMs = av_gettime_ms();
     reportSize(frame);
     deliverTimedPacks(&frame);
     deliverFrameToHost(&frame);
     targets.present(pictureOf(frame));
-    reportShown(pts);
+    controller.setCost(av_gettime_ms() - dueMs);
+    reportShown(pts, stepMs);
     reportSync(controller, pts);
     if (isFirst && mSeekPending.exchange(false)) seekComplete();
     checkLoopEnd(pts);
@@ -210,9 +215,8 @@ bool VideoOutlet::waitUntilDue(AVBuffer& frame, RenderController& controller, Re
             idle(targets, kWindowPollMs);
             continue;
         }
-        const bool nextIsReady = mVideoInputPad->getIntValue(key::kEmpty, 0) != 0;
         controller.setTimesAgree(mVideoInputPad->getIntValue(key::kTimesAgree, 0) != 0);
-        const RenderController::Decision decision = controller.decide(pts, nextIsReady, av_gettime_ms());
+        const RenderController::Decision decision = controller.decide(pts, successor(), av_gettime_ms());
         if (decision.action != RenderController::Decision::kWait) {
             const bool shows = isKept && decision.action == RenderController::Decision::kShow;
             if (!shows) ++mDroppedPictures;
@@ -223,6 +227,12 @@ bool VideoOutlet::waitUntilDue(AVBuffer& frame, RenderController& controller, Re
         idle(targets, std::max<int64_t>(dueMs - av_gettime_ms(), 0));
     }
     return false;
+}
+
+RenderController::Successor VideoOutlet::successor() {
+    if (mVideoInputPad->getIntValue(key::kEmpty, 0) != 0) return RenderController::kDecoded;
+    return mVideoInputPad->getIntValue(option::kVideoCacheIsEmpty, 1) != 0 ? RenderController::kNone
+                                                                           : RenderController::kReceived;
 }
 
 double VideoOutlet::shareToShow(double framesPerSecond) const {
@@ -243,7 +253,7 @@ void VideoOutlet::reportSize(AVBuffer& frame) {
         post(MessageKind::kVideoSizeChange, notice::kVideoSizeChanged, size);
 }
 
-void VideoOutlet::reportShown(int64_t pts) {
+void VideoOutlet::reportShown(int64_t pts, int64_t stepMs) {
     const int64_t nowMs = av_gettime_ms(), wallMs = av_gettime_wallclock_ms();
     const int64_t gapMs = nowMs - std::exchange(mRun.lastShownMs, nowMs);
     const bool isGapExcused = mGapExcused.exchange(mPauseRequested && !mFirstPictureShown);
@@ -257,7 +267,10 @@ void VideoOutlet::reportShown(int64_t pts) {
     }
     mFirstPictureShown = true;
 
-    if (mEnableRenderStall && !isGapExcused && gapMs > mRenderStallThresholdMs &&
+    // A gap in the stream's own time is none.
+    const int64_t thresholdMs = mRenderStallThresholdMs;
+    const int64_t toleratedMs = thresholdMs + (stepMs > thresholdMs ? stepMs : 0);
+    if (mEnableRenderStall && !isGapExcused && gapMs > toleratedMs &&
         !isSilencedBy(option::kEnableIgnoreBackgroundRenderstall)) {
         notifyRenderStall(gapMs);
     }

@@ -37,7 +37,8 @@ private:
     bool waitUntilDue(AVBuffer& frame, RenderController& controller, RenderTargets& targets);
     double shareToShow(double framesPerSecond) const;
     void reportSize(AVBuffer& frame);
-    void reportShown(int64_t pts);
+    RenderController::Successor successor();
+    void reportShown(int64_t pts, int64_t stepMs);
     void reportSync(const RenderController& controller, int64_t pts);
     void noteOffset(int64_t offsetMs, bool isFirst);
     void countStall(StallCounter& counter, uint32_t enableKey, int32_t notice, bool isGapExcused);
@@ -46,7 +47,8 @@ private:
 
     // From start to stop, on the node's thread.
     struct {
-        std::optional<int32_t> serial;  // of the last picture
+        std::optional<int32_t> serial;   // of the last picture
+        std::optional<int64_t> lastPts;  // shown or not; none where some were left out
         int32_t size = 0;
         int64_t lastShownMs = 0;
         int64_t countedSinceMs = 0;

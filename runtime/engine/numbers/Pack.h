@@ -13,7 +13,7 @@ enum : int32_t {
     kPause = 3,
     kResume = 4,
     kWakeVideoOutlet = 12,
-    kFlush = 13,  // travels down each track after a seek
+    kFlush = 13,  // travels down each track after a seek, and where pictures were left out
     kParameter = 14,  // a stream's format
     kBufferingState = 16,
     kSeiText = 17,  // a text from the video stream, with key::kPts and key::kSeiType
