@@ -16,7 +16,7 @@ namespace {
 
 constexpr char kLogFile[] = "av_formater";
 constexpr int64_t kMaxCachedBytes = 64 << 20;
-constexpr int64_t kTrackWaitMs = 1500;  // of stream time, for a track that was announced
+constexpr int64_t kTrackWaitMs = 500;  // of stream time, for a track that was announced
 constexpr int32_t kDefaultJumpMs = 10000;
 constexpr int64_t kFallMs = 1000;  // time stamps that fall further have jumped
 constexpr int64_t kLateVideoMs = 1000;
@@ -190,6 +190,8 @@ bool AVFormater::admit(Run& run, AVPacket* packet) {
         noteJump(run, track, packet->dts);
     }
     compareTracks(run, track, packet->dts);
+    run.presence.add(track.kind, packet->dts);
+    for (FormaterTrack* each : {&mVideo, &mAudio}) each->isAbsent = run.presence.isAbsent(each->kind);
     if (run.dropsRollback && track.lastDts && packet->dts < *track.lastDts) return false;
     track.measure(packet);
 
@@ -304,6 +306,7 @@ void AVFormater::seek(Run& run, const Seek& request) {
     if (getState() == kEnded) setState(kStarted);
     run.serial = request.serial;
     run.hasJumped = run.isApart = false;
+    run.presence = {};
     const int32_t result = run.demuxer->seek(request.timeMs);
     if (mInterrupter.isSet()) return;
     mSeekDoneTime = av_gettime_wallclock_ms();
@@ -393,6 +396,13 @@ int64_t AVFormater::cachedMs() const {
     return std::min(mVideo.queue.durationMs(), mAudio.queue.durationMs());
 }
 
+int64_t AVFormater::reachedPts() const {
+    const bool playsVideo = hasTrack(kVideo) && !mIsRadioMode && !mVideo.isAbsent;
+    const bool playsAudio = hasTrack(kAudio) && !mAudio.isAbsent;
+    if (playsVideo && playsAudio) return std::min(mVideo.newestPts.load(), mAudio.newestPts.load());
+    return playsAudio ? mAudio.newestPts : mVideo.newestPts;
+}
+
 int32_t AVFormater::getIntValue(uint32_t key, int32_t defaultValue) {
     switch (keyId(key)) {
         case key::kHasTrack:
@@ -423,6 +433,8 @@ int32_t AVFormater::getIntValue(uint32_t key, int32_t defaultValue) {
             return trackOf(key).queue.count();
         case key::kTimesAgree:
             return mTimesAgree;
+        case key::kIsAbsent:
+            return trackOf(key).isAbsent;
         case option::kAudioCacheIsEmpty:
             return mAudio.queue.isEmpty();
         case option::kVideoCacheIsEmpty:
@@ -471,6 +483,8 @@ int64_t AVFormater::getInt64Value(uint32_t key, int64_t defaultValue) {
         }
         case key::kNewestPts:
             return hasTrack(kAudio) ? mAudio.newestPts : mVideo.newestPts;
+        case key::kReachedPts:
+            return reachedPts();
         case key::kNewestAudioPts:
             return mAudio.newestPts;
         case key::kBitrate:

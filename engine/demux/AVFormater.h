@@ -8,6 +8,7 @@
 #include "engine/demux/NetworkReporter.h"
 #include "engine/demux/StreamInfo.h"
 #include "engine/demux/Timeline.h"
+#include "engine/demux/TrackPresence.h"
 #include "engine/player/AVNode.h"
 #include "runtime/engine/FFPktBuffer.h"
 
@@ -47,6 +48,7 @@ private:
     struct Run {
         std::unique_ptr<Demuxer> demuxer;
         std::optional<Timeline> timeline;
+        TrackPresence presence;
         int32_t serial = 0;
         bool dropsCorrupt = false, dropsRollback = false;
         int64_t jumpMs = 0;
@@ -80,6 +82,7 @@ private:
     bool isFull() const;
     bool hasTrack(int32_t kind) const;
     int64_t cachedMs() const;
+    int64_t reachedPts() const;
     FormaterTrack& trackOf(uint32_t key) { return keyStream(key) == kAudio ? mAudio : mVideo; }
 
     const Strong<BufferRecycler<FFPktBuffer>> mPackets = makeStrong<BufferRecycler<FFPktBuffer>>();

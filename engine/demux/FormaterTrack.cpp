@@ -39,7 +39,7 @@ void FormaterTrack::reset() {
 
 void FormaterTrack::restart() {
     stalls.forgive();
-    awaitsKeyFrame = false;
+    awaitsKeyFrame = isAbsent = false;
     lastDts.reset();
     mStepMs = mGopBytes = mGopMs = 0;
 }

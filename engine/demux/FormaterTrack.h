@@ -34,6 +34,7 @@ struct FormaterTrack {
     bool awaitsKeyFrame = false;
     std::optional<int64_t> lastDts;
 
+    std::atomic<bool> isAbsent;  // as TrackPresence has it
     std::atomic<int32_t> codecId;
     std::atomic<int64_t> firstPacketTime, firstPosition, firstPts, newestPts;
     std::atomic<int64_t> previousGopBitrate, meanBitrate;  // bits per second

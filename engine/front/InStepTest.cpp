@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <list>
 
 #include "engine/front/TestPlay.h"
 #include "tests/support/LiveOrigin.h"
@@ -23,7 +24,9 @@ public:
     using Edit = std::function<bool(FlvTag& tag, int64_t sinceStartMs)>;
 
     // The edit is the origin's trouble.
-    explicit Recording(TestOptions options = {}, Edit edit = nullptr) : mEdit(std::move(edit)) {
+    explicit Recording(TestOptions options = {}, Edit edit = nullptr, test::LiveOrigin::Habits habits = {})
+        : mEdit(std::move(edit)) {
+        mOrigin.setHabits("/live/", habits);
         mOrigin.setEdit([this](FlvTag& tag) { return send(tag); });
         mPlay.emplace(mOrigin.url("/live/h264_aac.flv"), liveOptions(std::move(options)));
         QxTraitObject trait(kLiveTrait, new Trait(*this));
@@ -43,6 +46,11 @@ public:
     int64_t newestMs() const {  // of the pictures shown, since the first one sent
         std::lock_guard lock(mMutex);
         return mNewestMs;
+    }
+    // Of what the origin has sent.
+    int64_t behindMs() const {
+        std::lock_guard lock(mMutex);
+        return mSent[kVideo].empty() ? 0 : mSent[kVideo].back() - mNewestMs;
     }
     bool awaitPictureOf(int64_t ms) const {
         return eventually([=, this] { return newestMs() >= ms; });
@@ -67,6 +75,7 @@ public:
     static bool isInStep(int64_t leadMs) { return std::abs(leadMs) <= kInStepMs; }
 
     std::atomic<bool> isWindowStuck = false;
+    std::atomic<int64_t> pictureCostMs = 0;
 
 private:
     struct Packet {
@@ -111,6 +120,7 @@ private:
             if (!recording.mReceived[kAudio].empty())  // the first picture doesn't wait for the sound
                 recording.mLeadsMs.push_back(recording.mNewestMs - recording.recordedMs(kAudio, heardPts));
         }
+        std::this_thread::sleep_for(std::chrono::milliseconds(recording.pictureCostMs));
         while (recording.isWindowStuck) std::this_thread::sleep_for(5ms);
     }
 
@@ -177,6 +187,58 @@ TEST(InStep, AfterTheWindowHasBeenStuck) {
     ASSERT_TRUE(eventually([&] { return recording->getCurrentPosition() > positionMs + 3000; }));
     recording.isWindowStuck = false;
     EXPECT_TRUE(recording.getsInStep()) << testing::PrintToString(recording.leadsMs());
+}
+
+TEST(InStep, HoweverLongAPictureTakesToShow) {
+    for (const int64_t costMs : {100, 300}) {
+        Recording recording;
+        recording.pictureCostMs = costMs;
+        ASSERT_TRUE(recording.awaitPictureOf(3000));
+        EXPECT_TRUE(recording.getsInStep()) << costMs << testing::PrintToString(recording.leadsMs());
+    }
+}
+
+TEST(InStep, WhenPicturesLeaveTheServerLaterThanTheirSound) {
+    const std::pair<int64_t, TestOptions> cases[] = {
+        {1800, {}},
+        {1800, {{option::kHurryType, 0}, {option::kHurryMillisecond, 1500}}},
+        {4000, {{option::kHurryType, 1}, {option::kHurryMillisecond, 1500}}},
+    };
+    std::list<Recording> recordings;
+    for (const auto& [lateMs, options] : cases)
+        recordings.emplace_back(options, nullptr, test::LiveOrigin::Habits{.picturesLateMs = lateMs});
+    for (Recording& recording : recordings) {
+        ASSERT_TRUE(recording.awaitPictureOf(7000));
+        EXPECT_TRUE(recording.getsInStep()) << testing::PrintToString(recording.leadsMs());
+        EXPECT_EQ(recording.play().record().count(notice::kFramesSkipped), 0u);
+    }
+}
+
+// One that waited would fall behind by as much.
+TEST(InStep, WithoutWaitingForATrackThatPauses) {
+    constexpr int64_t kTrouble = 2000, kOver = 8000;
+    const auto pauses = [](uint8_t type, int64_t lengthMs) {
+        return [=](FlvTag& tag, int64_t ms) {
+            return tag.type != type || ms < kTrouble || ms >= kOver || ms % 2000 >= lengthMs;
+        };
+    };
+    const std::pair<const char*, Recording::Edit> cases[] = {
+        {"no sound at all", [](FlvTag& tag, int64_t) { return tag.type != FlvTag::kAudio; }},
+        {"short pauses of the sound", pauses(FlvTag::kAudio, 300)},
+        {"long pauses of the sound", pauses(FlvTag::kAudio, 1500)},
+        {"pictures that stay away for long", pauses(FlvTag::kVideo, 2000)},
+    };
+    std::list<Recording> recordings;
+    for (const auto& [name, edit] : cases) recordings.emplace_back(TestOptions(), edit);
+    for (const auto& [name, edit] : cases) {
+        SCOPED_TRACE(name);
+        Recording& recording = recordings.front();
+        ASSERT_TRUE(recording.awaitPictureOf(kOver + 1000));
+        EXPECT_TRUE(eventually([&] { return recording.behindMs() < 1500; })) << recording.behindMs();
+        const bool hasSound = recordings.size() < std::size(cases);
+        EXPECT_TRUE(!hasSound || recording.getsInStep()) << testing::PrintToString(recording.leadsMs());
+        recordings.pop_front();
+    }
 }
 
 TEST(InStep, WhenPicturesAreWantedAgain) {

@@ -63,7 +63,7 @@ int32_t AVBasePlayer::start() {
         return 0;
     }
     beginRun();
-    mPaused = mBuffering = mPreRenderOnly = mHasNewTrack = false;
+    mPaused = mBuffering = mHoldsSound = mPreRenderOnly = mHasNewTrack = false;
     mSeekPosition = 0;
     mClock->reset();
     mClock->resume();
@@ -207,10 +207,17 @@ void AVBasePlayer::setBuffering(bool buffering) {
     writeToOutputs(buffering ? pack::kPause : pack::kResume, panelInt(option::kSubtitleSenseBuffering) != 0);
 }
 
+void AVBasePlayer::holdSound(bool hold) {
+    std::lock_guard lock(mHaltMutex);
+    mHoldsSound = hold;
+    AVCtlPack0 pack(hold ? pack::kPause : pack::kResume);
+    if (!mPaused && !mBuffering) mAudioOutletPad->writeLinked(&pack);
+}
+
 void AVBasePlayer::writeToOutputs(int32_t code, bool subtitlesToo) {
     AVCtlPack0 pack(code);
     mVideoOutputPad->writeLinked(&pack);
-    mAudioOutletPad->writeLinked(&pack);
+    if (!mHoldsSound) mAudioOutletPad->writeLinked(&pack);
     if (subtitlesToo) mSubtitlePad->writeLinked(&pack);
 }
 
@@ -239,7 +246,7 @@ void AVBasePlayer::restartEndedOutputs() {
 void AVBasePlayer::haltWithOthers(AVSource& node) {
     std::lock_guard lock(mHaltMutex);
     AVCtlPack0 pause(pack::kPause);
-    if (mPaused || mBuffering) node.write(&pause);
+    if (mPaused || mBuffering || (mHoldsSound && node.getMediaKind() == kAudio)) node.write(&pause);
 }
 
 int32_t AVBasePlayer::read(AVBuffer** out, uint32_t key) {
@@ -281,7 +288,8 @@ int32_t AVBasePlayer::getIntValue(uint32_t key, int32_t defaultValue) {
         case key::kPosition:
             return getCurrentPosition();
         case key::kTimesAgree:
-            return mInputerPad->getIntValue(key::kTimesAgree, defaultValue);
+        case option::kVideoCacheIsEmpty:
+            return mInputerPad->getIntValue(keyId(key), defaultValue);
         case key::kNeedsStartPlaySync:  // this node starts both streams together
             return 0;
         case key::kPlayState:

@@ -65,6 +65,7 @@ private:
     void haltWithOthers(AVSource& node);
     // The outlets and the clock stand while the host has paused or the node buffers.
     void setBuffering(bool buffering);
+    void holdSound(bool hold);  // it stands, and the pictures go on
     void writeToOutputs(int32_t code, bool subtitlesToo);
 
     const Pad& inputPad(int32_t stream) const { return stream == kVideo ? mVideoInputPad : mAudioInputPad; }
@@ -81,9 +82,9 @@ private:
     std::atomic<bool> mHasNewTrack{false};  // its nodes run, and the thread has yet to read from them
     std::atomic<int32_t> mSeekPosition{0};  // the position until the clock is set
 
-    std::mutex mHaltMutex;  // orders the changes of the two flags with the packs that they cause
+    std::mutex mHaltMutex;  // orders the changes of the flags with the packs that they cause
     std::atomic<bool> mPaused{false};
-    bool mBuffering = false;
+    bool mBuffering = false, mHoldsSound = false;
 
     // For the statistics; wall clock.
     std::atomic<int64_t> mLastPassedTime[2] = {-1, -1};

@@ -91,6 +91,42 @@ struct LiveOrigin::Stream {
         return timeMs / periodMs * file.tags.size() + index;
     }
 
+    // The tags in the order in which they are sent, where pictures are late.
+    class LateOrder {
+    public:
+        LateOrder(const Stream& stream, size_t firstIndex, int64_t picturesLateMs)
+            : mStream(stream),
+              mIndex(firstIndex),
+              mLateMs(picturesLateMs),
+              mSoundFromMs(stream.tagAt(firstIndex).timeMs + picturesLateMs) {}
+
+        struct Turn {
+            int64_t timeMs;  // of the source
+            size_t index;
+        };
+        Turn next() {
+            for (;; ++mIndex) {
+                const FlvTag tag = mStream.tagAt(mIndex);
+                if (mLateMs == 0) return {tag.timeMs, mIndex++};
+                if (!mWaiting.empty() && mWaiting.begin()->first <= tag.timeMs) {
+                    const auto [timeMs, index] = *mWaiting.begin();
+                    mWaiting.erase(mWaiting.begin());
+                    return {timeMs, index};
+                }
+                if (tag.type == FlvTag::kVideo)
+                    mWaiting.emplace(tag.timeMs + mLateMs, mIndex);
+                else if (tag.timeMs >= mSoundFromMs || tag.isConfiguration())
+                    mWaiting.emplace(tag.timeMs, mIndex);
+            }
+        }
+
+    private:
+        const Stream& mStream;
+        size_t mIndex;
+        const int64_t mLateMs, mSoundFromMs;
+        std::multimap<int64_t, size_t> mWaiting;
+    };
+
     size_t firstFrom(int64_t timeMs) const {
         size_t index = timeMs / periodMs * file.tags.size();
         while (tagAt(index).timeMs < timeMs) ++index;
@@ -390,7 +426,9 @@ void LiveOrigin::sendFile(Client& client, const Request& request, std::string_vi
 void LiveOrigin::sendLive(Client& client, const Stream& stream, const Habits& habits) {
     std::unique_lock lock(mMutex);
     const auto servedMs = static_cast<int64_t>(std::max(servedMs_l(stream), 0.0));
-    size_t index = habits.beginsAnywhere ? stream.firstFrom(servedMs) : stream.lastEntryUpTo(servedMs);
+    size_t index = habits.beginsAnywhere
+                       ? stream.firstFrom(servedMs)
+                       : stream.lastEntryUpTo(std::max<int64_t>(servedMs - habits.picturesLateMs, 0));
     lock.unlock();
 
     const std::string head =
@@ -401,8 +439,10 @@ void LiveOrigin::sendLive(Client& client, const Stream& stream, const Habits& ha
     // Of sound and of pictures.
     bool hasBegun[] = {false, false};
     bool isAwaited[] = {habits.soundAfterMs > 0, habits.picturesAfterMs > 0};
-    for (FlvTag tag = stream.tagAt(index); awaitTime(client, stream, tag.timeMs);
-         tag = stream.tagAt(++index)) {
+    Stream::LateOrder order(stream, index, habits.picturesLateMs);
+    for (auto turn = order.next(); awaitTime(client, stream, turn.timeMs); turn = order.next()) {
+        index = turn.index;
+        FlvTag tag = stream.tagAt(index);
         lock.lock();
         const std::string garbage(std::exchange(client.owesGarbage, false) ? 333 : 0, '\x5A');
         lock.unlock();

@@ -61,6 +61,7 @@ public:
         int headerFlags = -1;      // announced whatever the stream has: 1 pictures, 4 sound; -1: the truth
         int64_t soundAfterMs = 0;  // the track begins that late, with its configuration
         int64_t picturesAfterMs = 0;
+        int64_t picturesLateMs = 0;   // they leave the server that much later than their sound
         bool beginsAnywhere = false;  // not at a key frame; the configuration comes with the next one
     };
 

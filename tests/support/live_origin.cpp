@@ -21,7 +21,8 @@ It obeys these lines on its standard input, and answers each with a line:
   tracks PATH FLAGS SOUND PICTURES  new live clients there: FLV's header flags (-1: the truth), and how many ms
                                     after the first tag each track begins
   within PATH                       new live clients there begin between two key frames
-  heal                              ends these three
+  late PATH MS                      new live clients there get the pictures that much later than their sound
+  heal                              ends these four
   pace P                            0 stalls, 0.5 falls behind, 1 sends what was kept back
   shift MS                          moves the time stamps
   restart                           the time stamps begin again from 0
@@ -49,7 +50,7 @@ std::string obey(test::LiveOrigin& origin, const std::string& line) {
     double number = 0;
     words >> command;
     if (command == "status" || command == "preload" || command == "tracks" || command == "within" ||
-        command == "stray" || command == "without")
+        command == "late" || command == "stray" || command == "without")
         words >> path;
     words >> number;
 
@@ -70,6 +71,7 @@ std::string obey(test::LiveOrigin& origin, const std::string& line) {
              origin.setHabits(path, habits);
          }},
         {"within", [&] { origin.setHabits(path, {.beginsAnywhere = true}); }},
+        {"late", [&] { origin.setHabits(path, {.picturesLateMs = static_cast<int64_t>(number)}); }},
         {"heal", [&] { origin.clearAnswers(); }},
         {"pace", [&] { origin.setPace(number); }},
         {"shift", [&] { origin.shiftTimestamps(static_cast<int64_t>(number)); }},

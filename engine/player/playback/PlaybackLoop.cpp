@@ -19,7 +19,7 @@ constexpr int64_t kCachePollMs = 20;  // the formater's cache grows without a ca
 constexpr int64_t kSoundGapMs = 200;
 constexpr int64_t kSoundLeadMs = 50;  // sound takes at least that long to be heard
 constexpr int64_t kLaneLeadMs = 300;
-constexpr int64_t kLongestSoundHoldMs = 400;
+constexpr int64_t kOutOfStepMs = 100, kOutOfStepForMs = 500;
 
 bool entersBufferingDirectly(AVNode& node) {
     if (node.panelInt(option::kEnterBufferingDirectly) == 0) return false;
@@ -60,12 +60,11 @@ void PlaybackLoop::run() {
 
         if (mPlayInfo.preRender) checkPreRender();
         if (mPlayInfo.skip) checkSkipEnd();
-        if (mPlayInfo.soundHeldSinceMs) checkSoundHeld();
+        if (mPlayInfo.soundHeldAtPts) checkSoundHeld();
         if (mBuffering.isBuffering()) {
             checkBufferingEnd();
-        } else if (!mPlayInfo.preRender && !mPlayInfo.skip && !mPlayInfo.soundHeldSinceMs &&
-                   !mNode.isPaused()) {
-            checkCatchUp();
+        } else if (!mPlayInfo.preRender && !mPlayInfo.skip && !mNode.isPaused()) {
+            if (!mPlayInfo.soundHeldAtPts) checkCatchUp();
             checkBufferingNeeded();
             reportPosition();
         }
@@ -127,7 +126,7 @@ void PlaybackLoop::beginPreRender(int64_t spentMs) {
 void PlaybackLoop::dataFlowPreCheck() {
     if (mPlayInfo.serial == mNode.mSerial) return;
     if (!mBuffering.isBuffering()) mBuffering.notifyEnd();
-    if (mPlayInfo.soundHeldSinceMs && !mBuffering.isBuffering()) mNode.setBuffering(false);
+    if (mPlayInfo.soundHeldAtPts) releaseSound();
     beginPreRender();
     AV_LOGI(&mNode, "process serial change: %d", mPlayInfo.serial);
     mVideo.flush();
@@ -182,7 +181,13 @@ SkipManager::Verdict PlaybackLoop::judge(StreamLane& lane, AVBuffer& frame) {
         const SkipManager::Verdict verdict = isVideo ? joinPictures(pts) : joinSound(pts);
         if (verdict != SkipManager::kPass) return verdict;
     }
-    return !isVideo && isSoundEarly(pts) ? SkipManager::kHold : SkipManager::kPass;
+    if (isVideo) {
+        if (isPictureLateForGood(pts)) holdSound(pts);
+        return SkipManager::kPass;
+    }
+    if (!isSoundEarly(pts)) return SkipManager::kPass;
+    mPlayInfo.soundIsMissing = true;
+    return SkipManager::kHold;
 }
 
 // Whether the new track's time can be compared with what plays.
@@ -199,32 +204,59 @@ SkipManager::Verdict PlaybackLoop::joinSound(int64_t pts) {
     return drops ? SkipManager::kDrop : SkipManager::kPass;
 }
 
-// Near the live edge decoded pictures come later than the sound that belongs to them. It then stands once
-// until enough of them are in hand.
+// Near the live edge decoded pictures come later than the sound that belongs to them. It then stands until
+// enough of them are in hand.
 SkipManager::Verdict PlaybackLoop::joinPictures(int64_t pts) {
-    if (mPlayInfo.soundHeldSinceMs) return SkipManager::kHold;
     if (!mAudio.isActive() || !isRelated(pts)) return SkipManager::kPass;
-    const int64_t earlyMs = pts - mClock.getTime(), inHandMs = earlyMs + levels().video.cachedMs;
+    const int64_t earlyMs = pts - mClock.getTime(), inHandMs = picturesInHandMs(pts);
     if (earlyMs > kSoundLeadMs) {
         if (!mClock.isPaused()) wakeWithin(earlyMs - kSoundLeadMs);
         return SkipManager::kHold;
     }
-    const bool stands = mBuffering.isBuffering() || mNode.isPaused();
-    if (inHandMs < kPicturesInHandMs && !stands && !std::exchange(mPlayInfo.hasHeldSound, true)) {
-        mPlayInfo.soundHeldSinceMs = mNowMs;
-        mNode.setBuffering(true);
-        return SkipManager::kHold;
+    if (inHandMs < kPicturesInHandMs && !levels().inputIsDone) {
+        holdSound(pts);
+        return SkipManager::kPass;
     }
     const bool mayDrop = mNode.panelInt(option::kSetFramesDrop) > 0;
     return mayDrop && earlyMs < -kLatePictureMs && inHandMs > 0 ? SkipManager::kDrop : SkipManager::kPass;
 }
 
+int64_t PlaybackLoop::picturesInHandMs(int64_t pts) {
+    return pts + levels().video.cachedMs - mVideo.queuedMs() - mClock.getTime();
+}
+
+// A picture that has come late, and not waited here, is no later than those that follow.
+bool PlaybackLoop::isPictureLateForGood(int64_t pts) {
+    const bool isLate = isDrivenBySound() && mClock.isFollowing(kSoundDrivesForMs) && isRelated(pts) &&
+                        picturesInHandMs(pts) < -kOutOfStepMs;
+    if (!isLate) {
+        mPlayInfo.picturesLateFromPts.reset();
+        return false;
+    }
+    if (!mPlayInfo.picturesLateFromPts) mPlayInfo.picturesLateFromPts = pts;
+    return pts - *mPlayInfo.picturesLateFromPts >= kOutOfStepForMs;
+}
+
+// The time goes back to the pictures, and on with them until the sound's turn has come again.
+void PlaybackLoop::holdSound(int64_t pts) {
+    const int64_t backMs = kPicturesInHandMs - picturesInHandMs(pts);
+    AV_LOGI(&mNode, "pictures come late, sound stands for %ld ms", backMs);
+    mNode.holdSound(true);
+    const int64_t soundPts = mClock.getTime();
+    mPlayInfo.soundHeldAtPts = soundPts;
+    mPlayInfo.picturesLateFromPts.reset();
+    mClock.setTime(soundPts - backMs);
+}
+
 void PlaybackLoop::checkSoundHeld() {
-    const int64_t inHandMs = mVideo.nextPts().value_or(0) + levels().video.cachedMs - mClock.getTime();
-    const bool waits = mVideo.holdsFrame() && inHandMs < kPicturesInHandMs && !levels().inputIsDone;
-    if (waits && mNowMs - *mPlayInfo.soundHeldSinceMs < kLongestSoundHoldMs) return wakeWithin(kCachePollMs);
-    mPlayInfo.soundHeldSinceMs.reset();
-    mNode.setBuffering(false);
+    const int64_t leftMs = *mPlayInfo.soundHeldAtPts - mClock.getTime();
+    if (!showsVideo() || leftMs <= 0) return releaseSound();
+    if (!mClock.isPaused()) wakeWithin(std::lround(static_cast<float>(leftMs) / mClock.speed()));
+}
+
+void PlaybackLoop::releaseSound() {
+    mPlayInfo.soundHeldAtPts.reset();
+    mNode.holdSound(false);
     mSleepMs = 0;
 }
 
@@ -256,7 +288,7 @@ bool PlaybackLoop::isSoundEarly(int64_t pts) {
     const std::optional<int64_t> videoPts = mVideo.nextPts();
     if (!videoPts || !showsVideo() || mNode.panelInt(option::kNoAvSync) != 0) return false;
     if (pts - *videoPts > kSoundLeadMs) {
-        return pts - *videoPts <= mNode.panelInt(option::kAvNoSyncThreshold) && !isDry(mVideo);
+        return pts - *videoPts <= mNode.panelInt(option::kAvNoSyncThreshold) && !isAbsent(mVideo);
     }
     // The lane is a few pictures ahead of the screen. A clock that is further back has yet to jump.
     const int64_t earlyMs = mClock.isSet() ? pts - mClock.getTime() : 0;
@@ -306,7 +338,7 @@ void PlaybackLoop::checkPreRender() {
 }
 
 void PlaybackLoop::checkBufferingNeeded() {
-    const bool bySound = mAudio.isActive() && !(mPlayInfo.soundIsMissing && showsVideo());
+    const bool bySound = isDrivenBySound();
     StreamLane& lead = bySound ? mAudio : mVideo;
     if (mSleepMs == 0 || !lead.isActive() || !isDry(lead) || (!bySound && !showsVideo())) return;
     if (lead.lastPts()) {
@@ -317,10 +349,10 @@ void PlaybackLoop::checkBufferingNeeded() {
     if (mNode.panelInt(option::kSkipBufferingBeforeFirstFrame) == 1 && showsVideo() && !mVideo.lastPts())
         return;
 
-    const PipelineLevels now = levels();
-    if (bySound && now.video.isActive && now.video.cachedMs >= AVStreamBufferingMotion::kEnoughAloneMs) {
+    if (bySound && showsVideo() && isAbsent(mAudio)) {
         mPlayInfo.soundIsMissing = true;
-    } else if (!now.inputIsDone) {
+        mSleepMs = 0;
+    } else if (!levels().inputIsDone) {
         mBuffering.prepareBuffering(BufferingControl::Cause::kRanDry, lead.stream(), mNowMs);
         wakeWithin(kCachePollMs);
     }
@@ -410,13 +442,14 @@ void PlaybackLoop::reportPosition() {
 PipelineLevels PlaybackLoop::levels() {
     AVValue& formater = *mNode.mInputerPad;
     const auto levelOf = [&](StreamLane& lane, bool active, uint32_t cacheKey) {
-        return StreamLevel{active, lane.holdsFrame(), formater.getInt64Value(cacheKey, 0) + lane.decodedMs()};
+        return StreamLevel{active && !isAbsent(lane), lane.holdsFrame(),
+                           formater.getInt64Value(cacheKey, 0) + lane.decodedMs()};
     };
     const StreamLevel video = levelOf(mVideo, showsVideo(), key::kCachedVideoMs);
     const StreamLevel audio = levelOf(mAudio, mAudio.isActive(), key::kCachedAudioMs);
     // The end packs can be quicker than the formater's state.
     const bool hasEnded =
-        !(video.isActive || audio.isActive) || formater.getIntValue(key::kNodeState, 0) == AVNode::kEnded;
+        !(showsVideo() || mAudio.isActive()) || formater.getIntValue(key::kNodeState, 0) == AVNode::kEnded;
     return {.video = video,
             .audio = audio,
             .inputIsDone = hasEnded || formater.getIntValue(key::kFull, -1) == 0,
@@ -428,14 +461,18 @@ bool PlaybackLoop::isDry(StreamLane& lane) {
            mNode.mInputerPad->getIntValue(streamKey(key::kQueuedCount, lane.stream()), 0) == 0;
 }
 
+bool PlaybackLoop::isAbsent(StreamLane& lane) {
+    return isDry(lane) && mNode.mInputerPad->getIntValue(streamKey(key::kIsAbsent, lane.stream()), 0) != 0;
+}
+
+bool PlaybackLoop::isDrivenBySound() {
+    return mAudio.isActive() && !((mPlayInfo.soundIsMissing || mPlayInfo.soundHeldAtPts) && showsVideo());
+}
+
 bool PlaybackLoop::showsVideo() {
     return mVideo.isActive() && (!mAudio.isActive() || mNode.getIntValue(key::kRadioMode, 0) == 0);
 }
 
-int64_t PlaybackLoop::newestPts() {
-    if (mAudio.isActive() && !mPlayInfo.soundIsMissing)
-        return mNode.mInputerPad->getInt64Value(key::kNewestPts, -1);
-    return mVideo.lastPts().value_or(0) + levels().video.cachedMs - mVideo.queuedMs();
-}
+int64_t PlaybackLoop::newestPts() { return mNode.mInputerPad->getInt64Value(key::kReachedPts, -1); }
 
 }  // namespace com::zq::qxm::player

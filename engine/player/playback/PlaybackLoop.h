@@ -29,13 +29,16 @@ private:
     bool repeatsLastPlayback(StreamLane& lane, AVBuffer& frame);
     void countRepeatedSound(int64_t dts, bool isDropped);
     bool isSoundEarly(int64_t pts);
+    bool isPictureLateForGood(int64_t pts);
     void onFramePassed(StreamLane& lane, int64_t pts);
 
     // For the first frames of a stream that begins while the other one plays.
     SkipManager::Verdict joinSound(int64_t pts);
     SkipManager::Verdict joinPictures(int64_t pts);
     bool isRelated(int64_t pts);
+    void holdSound(int64_t pts);
     void checkSoundHeld();
+    void releaseSound();
 
     void checkPreRender();
     void checkBufferingNeeded();
@@ -47,7 +50,10 @@ private:
     void reportPosition();
 
     PipelineLevels levels();
-    bool isDry(StreamLane& lane);  // from the formater to the lane's queue
+    bool isDry(StreamLane& lane);     // from the formater to the lane's queue
+    bool isAbsent(StreamLane& lane);  // dry, and nothing that plays now is to come
+    bool isDrivenBySound();
+    int64_t picturesInHandMs(int64_t pts);  // from the clock to the newest one, if that is the next
     bool showsVideo();
     int64_t newestPts();
     void wakeWithin(int64_t ms) { mSleepMs = std::min(mSleepMs, std::max<int64_t>(ms, 1)); }
@@ -75,10 +81,10 @@ private:
         int32_t serial = 0;
         std::optional<AVStreamPreRenderMotion> preRender;  // until playback begins
         std::optional<SkipManager> skip;
-        std::optional<int64_t> soundHeldSinceMs;
-        bool hasHeldSound = false;
-        std::optional<int64_t> skippedToPts;  // until the clock has got there
-        bool soundIsMissing = false;          // playback goes on by the pictures
+        std::optional<int64_t> soundHeldAtPts;       // until the pictures have got there
+        std::optional<int64_t> picturesLateFromPts;  // since when all have come after their sound
+        std::optional<int64_t> skippedToPts;         // until the clock has got there
+        bool soundIsMissing = false;                 // playback goes on by the pictures
         int64_t lastCatchUpMs = 0;
     } mPlayInfo;
 };

@@ -1,0 +1,38 @@
+#include "engine/demux/TrackPresence.h"
+
+#include <algorithm>
+
+namespace com::zq::qxm::player {
+
+namespace {
+
+constexpr int64_t kClearlyMs = 100;
+constexpr double kForgottenShare = 1.0 / 64;  // of a delay, with each packet that comes sooner
+
+}  // namespace
+
+void TrackPresence::add(int32_t index, int64_t dtsMs) {
+    Track &track = mTracks[index], &other = mTracks[1 - index];
+    const int64_t stepMs = std::max<int64_t>(dtsMs - track.lastMs.value_or(dtsMs), 0);
+    if (track.lastMs) {
+        track.usualStepMs = std::min(stepMs, track.stepMs.value_or(stepMs));
+        track.stepMs = stepMs;
+        track.comeMs += track.usualStepMs;
+    }
+    if (const int64_t waitedMs = other.comeMs - track.otherComeMs; track.lastMs && waitedMs > 0) {
+        // A gap in the track's own time is no delay.
+        const auto delayMs = static_cast<double>(std::max<int64_t>(waitedMs - stepMs, 0));
+        track.usualDelayMs =
+            std::max(delayMs, track.usualDelayMs - (track.usualDelayMs - delayMs) * kForgottenShare);
+    }
+    track.lastMs = dtsMs;
+    track.otherComeMs = other.comeMs;
+}
+
+bool TrackPresence::isAbsent(int32_t index) const {
+    const Track& track = mTracks[index];
+    const int64_t waitedMs = mTracks[1 - index].comeMs - track.otherComeMs;
+    return static_cast<double>(waitedMs - track.usualStepMs) > track.usualDelayMs + kClearlyMs;
+}
+
+}  // namespace com::zq::qxm::player
