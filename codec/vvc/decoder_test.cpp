@@ -1,5 +1,6 @@
 // The decoder as its callers see it: keys, output order, failures, dropping, the life of frames.
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
 #include <algorithm>
 #include <array>
@@ -113,13 +114,14 @@ private:
 };
 
 constexpr int kPpsBitsBeforeSize = 16 + 11;
+constexpr int kSpsBitsBeforeSize = 16 + 59;  // in kHierarchy
 
-void set_picture_size(byte_string* pps, uint32_t width, uint32_t height) {
-    unit_rewriter rewriter(*pps);
-    rewriter.copy(kPpsBitsBeforeSize);
+void set_size(byte_string* unit, int bits_before, uint32_t width, uint32_t height) {
+    unit_rewriter rewriter(*unit);
+    rewriter.copy(bits_before);
     rewriter.replace_ue(width);
     rewriter.replace_ue(height);
-    *pps = rewriter.finish();
+    *unit = rewriter.finish();
 }
 
 // In a PPS without windows. The offsets aren't negative.
@@ -515,8 +517,9 @@ TEST(VvcFailures, PictureSizesMustFitTheirSequence) {
         {208, 128, "pps_pic_height_in_luma_samples invalid: 128", true},
     };
     for (const auto& c : cases) {
-        const byte_string changed = edit_units(
-            packets[0], is_pps, [&](byte_string* unit, int) { set_picture_size(unit, c.width, c.height); });
+        const byte_string changed = edit_units(packets[0], is_pps, [&](byte_string* unit, int) {
+            set_size(unit, kPpsBitsBeforeSize, c.width, c.height);
+        });
         session s;
         s.decode(packets[0]);
         EXPECT_EQ(s.decode(changed), VVRIXDEC_ERROR);
@@ -525,6 +528,33 @@ TEST(VvcFailures, PictureSizesMustFitTheirSequence) {
         EXPECT_EQ(s.feed({packets.begin() + 1, packets.end()}).md5s == expected, !c.is_installed)
             << c.message;
     }
+}
+
+TEST(VvcFailures, PicturesOfTheHighestLevelCostMemoryOnlyAsTheyAreDecoded) {
+    const packet_list packets = packets_of(kHierarchy);
+    const struct {
+        uint32_t width, height;
+        bool is_taken;
+    } cases[] = {{25328, 3160, true}, {25328, 3176, false}, {3160, 25328, true}, {25336, 8, false}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.width << "x" << c.height);
+        session s;
+        for (const byte_string& packet : packets) {
+            const byte_string large = edit_units(
+                packet, [](int type) { return type == VVRIX_NAL_SPS; },
+                [&](byte_string* unit, int) { set_size(unit, kSpsBitsBeforeSize, c.width, c.height); });
+            s.decode(edit_units(large, is_pps, [&](byte_string* unit, int) {
+                set_size(unit, kPpsBitsBeforeSize, c.width, c.height);
+            }));
+        }
+        EXPECT_EQ(s.log.text().find("samples invalid") == std::string::npos, c.is_taken);
+        EXPECT_EQ(s.log.text().find("ends too early") != std::string::npos, c.is_taken);
+    }
+#if !defined(__SANITIZE_THREAD__) && !defined(__SANITIZE_ADDRESS__)  // they touch all that is allocated
+    rusage usage;
+    getrusage(RUSAGE_SELF, &usage);
+    EXPECT_LT(usage.ru_maxrss, 350'000) << "kilobytes, for a few thousand bytes";
+#endif
 }
 
 TEST(VvcFailures, AGradualRefreshEndsALoss) {

@@ -21,6 +21,11 @@ const vvrix_dpb::entry* vvrix_dpb::find_reference(int64_t poc, int64_t mask) con
     return nullptr;
 }
 
+vvrix_picture_ref vvrix_dpb::find_stand_in() const {
+    const auto found = std::ranges::find_if(mEntries, &entry::is_stand_in);
+    return found != mEntries.end() ? found->picture : vvrix_picture_ref();
+}
+
 void vvrix_dpb::keep_references(std::span<const entry* const> kept) {
     for (entry& e : mEntries) e.is_reference = std::ranges::count(kept, &e) > 0;
     release_unused();
@@ -36,7 +41,7 @@ bool vvrix_dpb::add(const vvrix_picture_ref& picture, bool for_output, const vvr
 }
 
 bool vvrix_dpb::add_stand_in(const vvrix_picture_ref& picture, int poc) {
-    return insert({picture, poc, true, false, false, 0});
+    return insert({picture, poc, true, false, false, 0, true});
 }
 
 bool vvrix_dpb::insert(const entry& added) {

@@ -27,6 +27,7 @@ public:
         // The standard's buffer has output it by now; this one gives out only one picture per packet.
         bool is_due;
         uint32_t latency;  // PicLatencyCount
+        bool is_stand_in = false;
     };
 
     // Ends all references. Pictures that wait leave before those of the new sequence.
@@ -37,6 +38,8 @@ public:
 
     // The reference picture whose POC has these bits under the mask, or null.
     const entry* find_reference(int64_t poc, int64_t mask) const;
+    // That of a missing picture which is still referred to, or null.
+    vvrix_picture_ref find_stand_in() const;
     // Ends the references to all others.
     void keep_references(std::span<const entry* const> kept);
 

@@ -40,7 +40,7 @@ std::unique_ptr<vvrix_picture> allocate_picture(const vvrix_geometry& geometry) 
     uint8_t* const start = picture->frame_buffer.data();
     for (int c = 0; c < 3; ++c) picture->plane[c] = start + origin[c];
     picture->sample_memory = {start, size};
-    picture->motion_memory = {reinterpret_cast<vvrix_temporal_motion*>(start + size), entries};
+    picture->motion_memory = reinterpret_cast<vvrix_temporal_motion*>(start + size);
     return picture;
 }
 
@@ -56,7 +56,7 @@ vvrix_picture_ref vvrix_new_picture(vvrix_frame_pool* pool, const vvrix_geometry
         return {};
     }
     picture->is_reference = is_reference;
-    picture->temporal_motion_field = is_reference ? picture->motion_memory.data() : nullptr;
+    picture->temporal_motion_field = is_reference ? picture->motion_memory : nullptr;
     picture->progress.restart();
     picture->decode_time_us = 0;
     picture->is_damaged = false;
@@ -73,8 +73,13 @@ vvrix_picture_ref vvrix_new_grey_picture(vvrix_frame_pool* pool, const vvrix_geo
 }
 
 void vvrix_finish_picture(vvrix_picture* picture, int decoded_ctb_rows) {
-    const int first = motion_rows(picture->geometry, decoded_ctb_rows) * picture->temporal_motion_stride;
-    if (picture->is_reference)
-        std::ranges::fill(picture->motion_memory.subspan(first), vvrix_temporal_motion{});
+    if (picture->is_reference && decoded_ctb_rows < picture->begun_ctb_rows) {
+        const auto start_of = [&](int ctb_row) {
+            return picture->temporal_motion_field +
+                   motion_rows(picture->geometry, ctb_row) * picture->temporal_motion_stride;
+        };
+        std::fill(start_of(decoded_ctb_rows), start_of(picture->begun_ctb_rows), vvrix_temporal_motion{});
+        picture->begun_ctb_rows = decoded_ctb_rows;
+    }
     picture->progress.finish();
 }

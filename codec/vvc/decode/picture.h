@@ -82,6 +82,7 @@ struct vvrix_picture : POOLED<vvrix_picture> {
     // never came.
     vvrix_temporal_motion* temporal_motion_field;
     int temporal_motion_stride;
+    int begun_ctb_rows = 0;  // behind them the motion field is zero, and its memory perhaps never touched
 
     PROGRESS progress;  // one counter, the last final luma line
     std::atomic<int64_t> decode_time_us;
@@ -90,7 +91,7 @@ struct vvrix_picture : POOLED<vvrix_picture> {
 
     QX_ARRAY<uint8_t> frame_buffer;
     std::span<uint8_t> sample_memory;  // in frame_buffer, like the next
-    std::span<vvrix_temporal_motion> motion_memory;
+    vvrix_temporal_motion* motion_memory;
 };
 
 using vvrix_picture_ref = POOL_REF<vvrix_picture>;

@@ -99,6 +99,7 @@ std::optional<vvrix_picture_job::task> vvrix_picture_job::next_task(int preferre
 void vvrix_picture_job::take(const task& taken) {
     ++mRunning;
     (taken.lane == kFilter ? mIsFiltering : mLanes[taken.lane].is_busy) = true;
+    frame.picture->begun_ctb_rows = std::max(frame.picture->begun_ctb_rows, taken.row + 1);
 }
 
 void vvrix_picture_job::run(task* taken) {

@@ -121,7 +121,8 @@ void vvrix_mark_references(const vvrix_slice& slice, int poc, vvrix_dpb* dpb) {
 
 bool vvrix_generate_references(const vvrix_slice& slice, int poc, const vvrix_geometry& geometry,
                                vvrix_frame_pool* pool, vvrix_dpb* dpb) {
-    vvrix_picture_ref grey;
+    vvrix_picture_ref grey = dpb->find_stand_in();
+    if (grey && grey->geometry != geometry) grey.reset();
     for (const vvrix_ref_pic_list_syntax& list : slice.rpl)
         for (int i = 0; i < list.num_ref_entries; ++i) {
             const wanted_picture wanted(list.entries[i], *slice.sps, poc);
