@@ -168,7 +168,7 @@ void Orvane::setDesktopConfig(const OrvaneDesktopConfig& config) {
                     config.toString());
         return;
     }
-    const std::string directory = pathOf(config.temporaryDirectory, "temporaryDirectory", "");
+    const std::string directory = pathOf(config.temporaryDirectory, "temporaryDirectory", "/orvane");
     platform::makePrivateDirectories(directory);
     if (!TesselUtils::isDirectory(directory)) {
         TESSEL_LOGE(nullptr, "temporaryDirectory is not a directory.");

@@ -12,12 +12,12 @@ class TesselStallWindowCounter {
 public:
     // The stream's "lineSwitchInStall". With a count, the time plays no part.
     void fromJSON(const base::TesselJSONObject& settings) {
-        enable = settings.optInt("enable", -1);
+        enable = settings.optBool("enable", false);
         periodMs = settings.optInt("period", -1);
         count = settings.optInt("count", -1);
         timeMs = settings.optLong("time", -1);
     }
-    bool isEnabled() const { return enable > 0 && periodMs > 0; }
+    bool isEnabled() const { return enable && periodMs > 0; }
 
     // Also forgets the stalls that ended more than a period before.
     void add(int64_t durationMs, int64_t nowMs) {
@@ -31,7 +31,7 @@ public:
         return sumMs;
     }
 
-    int32_t enable = -1;
+    bool enable = false;
     int32_t periodMs = -1;  // also the least time between two switches
     int32_t count = -1;     // the stalls that are tolerated in a period
     int64_t timeMs = -1;    // their tolerated sum

@@ -12,11 +12,19 @@ namespace {
 
 using Convert = TesselJSONValueConvert;
 
+// Many switches are numbers, and their writers may say true and false all the same.
+template <class Number>
+bool convertNumber(const Json& value, bool (*to)(const Json&, Number&), Number& out) {
+    if (!value.is_boolean()) return to(value, out);
+    out = value.get<bool>();
+    return true;
+}
+
 bool convert(const Json& value, bool& out) { return Convert::toBool(value, out); }
-bool convert(const Json& value, int32_t& out) { return Convert::toInt(value, out); }
-bool convert(const Json& value, int64_t& out) { return Convert::toLong(value, out); }
-bool convert(const Json& value, float& out) { return Convert::toFloat(value, out); }
-bool convert(const Json& value, double& out) { return Convert::toDouble(value, out); }
+bool convert(const Json& value, int32_t& out) { return convertNumber(value, Convert::toInt, out); }
+bool convert(const Json& value, int64_t& out) { return convertNumber(value, Convert::toLong, out); }
+bool convert(const Json& value, float& out) { return convertNumber(value, Convert::toFloat, out); }
+bool convert(const Json& value, double& out) { return convertNumber(value, Convert::toDouble, out); }
 bool convert(const Json& value, std::string& out) { return Convert::toString(value, out); }
 
 // Elements that don't convert are 0 or empty. A single value makes a list of one for texts, not for numbers.

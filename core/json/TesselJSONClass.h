@@ -48,7 +48,7 @@ public:
     virtual bool isValid() const { return !empty(); }
 
     // Answers how many keys were found, child records included. What the object lacks keeps its value; what
-    // doesn't convert takes its default.
+    // doesn't convert takes its default. For a number true is 1 and false 0.
     virtual int64_t fromJSON(const TesselJSONObject& object);
 
     // Writes into the object that was read last, so that unknown keys pass through, and answers that object.

@@ -41,12 +41,16 @@ TEST(JSONRecord, KeepsWhatAnObjectLacks) {
     EXPECT_TRUE(stream.isValid());
     EXPECT_FALSE(stream.line.isValid());
 
-    EXPECT_EQ(stream.fromJSON(TesselJSONObject(R"({"A":true,"B":"7","line":{"url":"x","extra":{"k":1}}})")),
+    EXPECT_EQ(stream.fromJSON(TesselJSONObject(R"({"A":"x","B":"7","line":{"url":"x","extra":{"k":1}}})")),
               3);
     EXPECT_EQ(stream.a, 1) << "what doesn't convert takes the default, not the value before";
     EXPECT_EQ(stream.b, 7);
     EXPECT_EQ(stream.line.url.value(), "x");
     EXPECT_EQ(stream.line.extra.object().toString(), "{\"k\":1}");
+
+    stream.fromJSON(TesselJSONObject(R"({"A":false,"big":true})"));
+    EXPECT_EQ(stream.a, 0);
+    EXPECT_EQ(stream.big, 1);
 
     EXPECT_EQ(stream.fromJSON({}), 0);
     EXPECT_EQ(stream.b, 7);

@@ -225,7 +225,7 @@ void configQxAPVolumeGain(const TesselOptionWriter& writer) {
     if (writer.sdk.EnableQXAPAudioEffect.hasValue() && writer.sdk.EnableQXAPAudioEffect == 0) return;
     const std::string text = writer.textProperty("SarnexKeySetAudioQxAPEffect");
     const TesselJSONObject wish = text.empty() ? TesselJSONObject() : TesselJSONObject(text);
-    const bool isEnabled = wish.optInt("enable_volume_gain", 0) == 1;
+    const bool isEnabled = wish.optBool("enable_volume_gain", false);
     writer.write(MEDIA_PLAYER_OPTION_ENABLE_QXAP_AUDIO_EFFECT, fromProperty(isEnabled));
     if (text.empty() || isEnabled) writer.write(MEDIA_PLAYER_OPTION_ENABLE_QXAP_GAIN_VOLUME, 0);
     const int32_t type = wish.optInt("effect_type", -1);
