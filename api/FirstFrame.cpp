@@ -31,13 +31,13 @@ FirstFrame::FirstFrame(PlayerContext& player, PlayControl& control, StreamSwitch
 }
 
 void FirstFrame::onVideoRenderStart() {
-    mPlayer.facts.renderStarted = true;
+    mPlayer.facts.play.renderStarted = true;
     onFirstFrameRendered(true);
 }
 
 void FirstFrame::onAudioRenderStart() {
     const TesselMediaPlayer& engine = *mPlayer.mediaPlayer;
-    mPlayer.facts.renderStarted = true;
+    mPlayer.facts.play.renderStarted = true;
     if (!std::exchange(mPlayer.session.firstAudioFrameReported, true))
         mPlayer.observer->onFirstAudioFrameRender(mPlayer.owner, true);
     mPlayer.logger().onFirstAudioFrameEnd(
@@ -231,7 +231,7 @@ void FirstFrame::collectFirstFrameTimings() {
                       option(MEDIA_PLAYER_OPTION_TRAN_CONNECT_TIME),
                       option(MEDIA_PLAYER_OPTION_FIRST_PACKET_TIME));
     }
-    mPlayer.facts.firstFrameTimingInfo.set(timings.toString());
+    mPlayer.facts.play.firstFrameTimingInfo.set(timings.toString());
 }
 
 }  // namespace tesselplayer::orvane

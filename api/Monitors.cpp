@@ -141,18 +141,19 @@ void Monitors::endSilence() {
 }
 
 void Monitors::startMuteIssueMonitoring(int32_t checks) {
-    mPlayer.play.isMonitoringMute = true;
+    mMute.isOpen = true;
     mMute.length = checks;
     mPlayer.thread.schedule(Task::kMuteIssueMonitoring, 0);
 }
 
 void Monitors::stopMuteIssueMonitoring() {
-    mPlayer.play.isMonitoringMute = false;
+    mMute = {};
     mPlayer.thread.cancel(Task::kMuteIssueMonitoring);
 }
 
-void Monitors::onStopped() {
-    if (mPlayer.play.isMonitoringMute)
+void Monitors::onStopped(bool callByUser) {
+    if (callByUser) mMute = {};
+    if (mMute.isOpen)
         mPlayer.thread.schedule(Task::kMuteIssueMonitoring, mNextMuteCheckMs - TesselTime::nowMs());
 }
 
@@ -164,7 +165,7 @@ void Monitors::doMuteIssueMonitoring() {
     mMute.wasAlwaysMuted &= engine.getFloatOption(MEDIA_PLAYER_OPTION_GET_VIDEO_OUTPUT_FPS, 0) > 0 &&
                             engine.getIntOption(MEDIA_PLAYER_OPTION_GLOBAL_MUTE_STATE, 0) == 1;
     if (++mMute.checks < mMute.length || mMute.length < 0) return;
-    if (std::exchange(mMute, {.length = mMute.length}).wasAlwaysMuted)
+    if (std::exchange(mMute, {.isOpen = true, .length = mMute.length}).wasAlwaysMuted)
         std::free(mPlayer.observer->onMuteIssueDetected(mPlayer.owner));
 }
 

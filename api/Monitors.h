@@ -12,9 +12,9 @@ class Monitors {
 public:
     explicit Monitors(PlayerContext& player);
 
-    void startPeriodicTasks();  // at each session's first frame; a stop ends them
-    void endSilence();          // closes a silent period, if one is open
-    void onStopped();           // the mute monitor outlives a retry
+    void startPeriodicTasks();        // at each session's first frame; a stop ends them
+    void endSilence();                // closes a silent period, if one is open
+    void onStopped(bool callByUser);  // the mute monitor outlives a retry
 
     void startMuteIssueMonitoring(int32_t checks);
     void stopMuteIssueMonitoring();
@@ -30,6 +30,7 @@ private:
 
     // The mute monitor's window.
     struct MuteWindow {
+        bool isOpen = false;
         int32_t length = 0;  // in checks; a negative one never ends
         int64_t checks = 0;
         bool wasAlwaysMuted = true;

@@ -53,7 +53,7 @@ public:
     int32_t switchResolution(const OrvaneResolution& resolution,
                              const OrvaneResolutionSwitchMethod& method) override;
     void prePlaySwitchRes() override;
-    bool isRenderStarted() override { return mPlayer.facts.renderStarted; }
+    bool isRenderStarted() override { return mPlayer.facts.play.renderStarted; }
     void setPlayerVolume(float volume) override;
     void setMute(bool mute) override;
     bool isMute() override { return PlayerContext::globalMute || mPlayer.facts.mute; }

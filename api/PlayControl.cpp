@@ -35,10 +35,13 @@ void startNetworkTimeIfWanted() {
 void PlayControl::play(int64_t timeMs) {
     logIfSlow(mPlayer.id, timeMs);
     if (mPlayer.state.destroyed) return;
+    const bool hasFailed = mPlayer.mediaPlayer->isIdle() || mPlayer.facts.status == OrvaneStatusError ||
+                           mPlayer.play.reopenOnResume;
+    if (hasFailed && !mPlayer.next.data.empty()) stop("play");  // another stream is another play
     if (mPlayer.play.paused) return resume();
     if (!mPlayer.play.userPlayed) return doPlay(kReasonHostPlay, timeMs);
 
-    if (mPlayer.mediaPlayer->isIdle() || mPlayer.facts.status == OrvaneStatusError) {
+    if (hasFailed) {
         mPlayer.retry->reset();
         return reopen("play", kReasonRetryReset);
     }
@@ -118,6 +121,7 @@ void PlayControl::reopen(const char* callApi, int32_t sessionReason, const std::
 void PlayControl::doPlay(int32_t sessionReason, int64_t timeMs) {
     const TesselScopeTimer timer(TesselScopeTimer::Unit::Us, TESSEL_LOG_INFO(mPlayer.id));
     const bool callByUser = sessionReason == kReasonHostPlay;
+    mPreparation.takeNextStream();
     if (!mayOpen(callByUser, timeMs)) return;
 
     const int64_t processStartMs = TesselTime::currentTimeMs();
@@ -213,14 +217,13 @@ bool PlayControl::startEngine(bool callByUser, const PlayUrlBuilder::Request& re
     if (const auto voice = mPlayer.state.voiceType)
         options.setIntOption(MEDIA_PLAYER_OPTION_TARGET_VOICE_TYPE, *voice, kPriority);
     if (const auto settings = mPlayer.settings();
-        settings->DroppingRepeatingDataEnabled == 1 && mPlayer.state.lastRenderDts != -1) {
-        options.setLongOption(MEDIA_PLAYER_OPTION_FRAME_DROPPING_TERMINATED_DTS, mPlayer.state.lastRenderDts,
+        settings->DroppingRepeatingDataEnabled == 1 && mPlayer.play.lastRenderDts != -1) {
+        options.setLongOption(MEDIA_PLAYER_OPTION_FRAME_DROPPING_TERMINATED_DTS, mPlayer.play.lastRenderDts,
                               kPriority);
         options.setLongOption(MEDIA_PLAYER_OPTION_FRAME_DROPPING_DTS_MAX_DIFF,
                               settings->DroppingRepeatingDataDTSMaxDiff, kPriority);
     }
 
-    if (PlayerContext::globalMute) mPlayer.facts.mute = true;
     mPlayer.applyMute();
     mPlayer.applyRadioMode();
     mPlayer.mediaPlayer->setDataSource(request.url, request.headers);
@@ -256,7 +259,7 @@ void PlayControl::armRecovery() {
     TesselRetryProcessor& retry = *mPlayer.retry;
 
     if (const auto& enabled = settings->mainBackupSwitch.Enabled; enabled.hasValue())
-        mPlayer.state.enableMainBackupSwitch = enabled != 0;
+        mPlayer.play.enableMainBackupSwitch = enabled != 0;
     mPlayer.session.lineSwitchInStall.fromJSON(settings->lineSwitchInStall.object());
 
     retry.setHost(mPlayer.urlInfo().getHost());
@@ -269,27 +272,28 @@ void PlayControl::armRecovery() {
     retry.start();
 
     // A large picture that is slow to come gives way to a smaller one.
-    if (const auto& degrade = settings->resolutionDegrade;
-        degrade.Enabled == 1 && degrade.StartUpResolutionDegradeShortEdge != -1) {
-        retry.setResolutionDegradeConfig(degrade.StartUpResolutionDegradeTimeThresh);
+    const auto& degrade = settings->resolutionDegrade;
+    retry.setResolutionDegradeConfig(degrade.StartUpResolutionDegradeTimeThresh);
+    if (degrade.Enabled == 1 && degrade.StartUpResolutionDegradeShortEdge != -1) {
         const int32_t edge = stream.getShortEdgeForResolution(mPlayer.resolution());
         if (edge != -1 && edge >= degrade.StartUpResolutionDegradeShortEdge) retry.startResolutionDegrade();
     }
 
-    if (mPlayer.state.enableMainBackupSwitch && settings->lineSwitch.isValid() &&
-        stream.getStreamMode() == "Forward" && !stream.getLine(TesselLevel::MAIN).empty() &&
-        !stream.getLine(TesselLevel::BACKUP).empty()) {
+    const bool hasLineRules = mPlayer.play.enableMainBackupSwitch && settings->lineSwitch.isValid() &&
+                              stream.getStreamMode() == "Forward" &&
+                              !stream.getLine(TesselLevel::MAIN).empty() &&
+                              !stream.getLine(TesselLevel::BACKUP).empty();
+    if (hasLineRules)
         TESSEL_LOGD(mPlayer.id, "enable switch main and backup url, line switch config: %s",
                     settings->lineSwitch.object().toString().c_str());
-        retry.setLineSwitchConfig(settings->lineSwitch.object());
-    }
+    retry.setLineSwitchConfig(hasLineRules ? settings->lineSwitch.object() : TesselJSONObject());
 }
 
 void PlayControl::recordOpen(const PlayUrlBuilder::Request& request) {
     const TesselURLInfo& url = mPlayer.urlInfo();
-    mPlayer.state.tavroFallbackFlvIp.clear();
-    mPlayer.facts.streamLogInfo.set(mPreparation.url().makeStreamLogInfo());
-    mPlayer.facts.streamBaseInfo.set(
+    mPlayer.play.tavroFallbackFlvIp.clear();
+    mPlayer.facts.play.streamLogInfo.set(mPreparation.url().makeStreamLogInfo());
+    mPlayer.facts.play.streamBaseInfo.set(
         TesselJSONObject().put("cdn_play_url", flvUrlForReports()).put("cdn_ip", url.getIp()).toString());
 
     const auto report = mPlayer.lockReport();
@@ -323,11 +327,7 @@ void PlayControl::doStop(bool callByUser, const char* callApi) {
         if (logger.isStalling()) logger.onStallEnd(TesselLiveLoggerV2::kStoppedInStall);
         mPlayer.reportStallEnd();
         logger.onStop(callApi);
-        logger.stopPeriodicReport();
-        mPlayer.retry->reset();
         mPlayer.cropAreas.reset();
-        mPlayer.config->setFormat(TesselFormat::NONE, false);  // the next play is prepared anew
-        mPlayer.play = {};
     } else {
         logger.onSessionStop();
     }
@@ -339,15 +339,16 @@ void PlayControl::doStop(bool callByUser, const char* callApi) {
     mPlayer.session = {};
     mPlayer.lockReport()->forgetServer();
     logger.getLogBundle()->forgetServer();
-    mPlayer.facts.renderStarted = false;
+    mPlayer.facts.play.renderStarted = false;
     mPlayer.thread.cancelTasks();
-    mMonitors.onStopped();
+    mMonitors.onStopped(callByUser);
 
-    forgetBitrateSwitch();
+    callByUser ? mPlayer.forgetPlay() : forgetBitrateSwitch();
     if (!mPlayer.state.destroyed) mPlayer.renewMediaPlayer();
     TESSEL_LOGI(mPlayer.id, "doStop success, player: %p -> %p", logId(stopped->getInstanceId()),
                 mPlayer.mediaPlayerId());
     mPlayer.setStatus(OrvaneStatusStopped);
+    if (callByUser && !mPlayer.state.destroyed) mPreparation.prepareNextStream();
 }
 
 void PlayControl::takeLastWordsOfEngine() {
@@ -368,7 +369,7 @@ void PlayControl::takeLastWordsOfEngine() {
         TESSEL_LOGI(mPlayer.id, "%s:%s", label, value.c_str());
     };
     const auto report = mPlayer.lockReport();
-    take("flvip", "tavro fallback flv ip", mPlayer.state.tavroFallbackFlvIp);
+    take("flvip", "tavro fallback flv ip", mPlayer.play.tavroFallbackFlvIp);
     take("svrtag", "server_expr_tag", report->play.serverExprTag);
     take("svrid", "server_expr_id", report->play.serverExprId);
 }

@@ -1,5 +1,7 @@
 #include "api/PlayPreparation.h"
 
+#include <utility>
+
 #include "api/HostTexts.h"
 #include "api/PublicChoices.h"
 #include "api/ReportCodes.h"
@@ -38,26 +40,34 @@ void PlayPreparation::setPlayStreamData(const OrvaneStreamData& streamData) {
     if (streamData.enableMainBackupSwitch && streamData.backupStreamCount == 0)
         return refuse("If enableMainBackupSwitch is true, backupStreamList must be configured");
 
-    mPlayer.config->setFormat(toInternal(streamData.defaultFormat), false);
-    mPlayer.config->setProtocol(toInternal(streamData.defaultProtocol), false);
     doPrepare(describeStream(mPlayer.id, streamData), streamData.defaultResolution, "",
               TesselTime::currentTimeMs());
 }
 
 bool PlayPreparation::doSetStreamDataInfo(const std::string& text) {
     const TesselScopeTimer timer(TesselScopeTimer::Unit::Us, TESSEL_LOG_INFO(mPlayer.id));
-    const bool isSame = text == mPlayer.streamInfo().getStreamInfo()->getStreamDataText();
-    const bool isStored = isSame || mPlayer.config->setStreamData(text);
-    if (text.empty() || !isStored || !mPlayer.streamInfo().hasAnyStream()) {
+    const bool isSame = text == mPlayer.streamToOpenNext().getStreamInfo()->getStreamDataText();
+    const bool isStored = isSame || (mPlayer.play.userPlayed ? mPlayer.next.data.setStreamData(text)
+                                                             : mPlayer.config->setStreamData(text));
+    if (text.empty() || !isStored || !mPlayer.streamToOpenNext().hasAnyStream()) {
         mPlayer.lockReport()->play.startUp.prepareErrorCode = kPrepareBadStreamData;
         refuse("streamData is invalid");
         return false;
     }
     TESSEL_LOGD(mPlayer.id, "%s", isSame ? "streamData is same" : "setStreamData success");
-    if (isSame) return true;
-    mPlayer.state.mainBackupSwitchCount = 0;
+    if (isSame || mPlayer.play.userPlayed) return true;
+    if (!mPlayer.play.vvSessionId.empty()) mPlayer.forgetPlay();  // another stream was prepared for it
     mPlayer.lockReport()->setStreamData(text);
     return true;
+}
+
+void PlayPreparation::chooseResolution(TesselResolution resolution) {
+    mPlayer.state.resolution = resolution;
+    if (mPlayer.play.userPlayed) {
+        mPlayer.next.resolution = resolution;
+    } else {
+        mPlayer.config->setResolution(resolution, false);
+    }
 }
 
 void PlayPreparation::doPrepare(const std::string& streamData, OrvaneResolution resolution,
@@ -70,7 +80,13 @@ void PlayPreparation::doPrepare(const std::string& streamData, OrvaneResolution 
         mPlayer.facts.prepareState = PlayerFacts::kNotPrepared;
         return;
     }
-    mPlayer.config->setResolution(toInternal(resolution), false);
+    chooseResolution(toInternal(resolution));
+    if (!mPlayer.play.userPlayed) return prepareNow(settings, timeMs);
+    mPlayer.next.prepareSettings = settings;
+    mPlayer.facts.prepareState = PlayerFacts::kPrepared;
+}
+
+void PlayPreparation::prepareNow(const std::string& settings, int64_t timeMs) {
     if (!doProcess(true, timeMs)) {
         TESSEL_LOGE(mPlayer.id, "process failed");
         mPlayer.facts.prepareState = PlayerFacts::kNotPrepared;
@@ -82,10 +98,27 @@ void PlayPreparation::doPrepare(const std::string& streamData, OrvaneResolution 
     startPreIO(settings);
 }
 
+void PlayPreparation::takeNextStream() {
+    PlayerContext::NextStream& next = mPlayer.next;
+    next.prepareSettings.reset();
+    if (next.resolution) mPlayer.config->setResolution(*std::exchange(next.resolution, std::nullopt), false);
+    if (next.data.empty()) return;
+    mPlayer.config->setStreamData(next.data);
+    mPlayer.play.mainBackupSwitchCount = 0;
+    mPlayer.lockReport()->setStreamData(next.data.getStreamInfo()->getStreamDataText());
+    next.data = {};
+}
+
+void PlayPreparation::prepareNextStream() {
+    const auto settings = mPlayer.next.prepareSettings;
+    takeNextStream();
+    if (settings) prepareNow(*settings, TesselTime::currentTimeMs());
+}
+
 void PlayPreparation::startPreIO(const std::string& settings) {
     if (const auto json = settings.empty() ? TesselJSONObject() : TesselJSONObject(settings); !json.empty()) {
         const PreIO defaults;
-        mPreIO.enable = json.optInt("PreIOEnable", 0) == 1;
+        mPreIO.enable = json.optBool("PreIOEnable", false);
         mPreIO.timeoutSec = json.optInt("PreIOTimeout", defaults.timeoutSec);
         mPreIO.windowSize = json.optInt("PreIOWinSize", defaults.windowSize);
         mPreIO.timeoutCheckMs = json.optInt("PreIOTimeoutCheckDur", defaults.timeoutCheckMs);
@@ -116,8 +149,8 @@ void PlayPreparation::setStartPlayResolution(OrvaneResolution resolution) {
         TESSEL_LOGD(mPlayer.id, "io is prepared, io resolution: %s", mPlayer.resolutionName());
         return;
     }
-    mPlayer.facts.resolution = toInternal(resolution);
-    mPlayer.config->setResolution(toInternal(resolution), false);
+    if (!mPlayer.play.userPlayed) mPlayer.facts.play.resolution = toInternal(resolution);
+    chooseResolution(toInternal(resolution));
 }
 
 bool PlayPreparation::prepareForPlay() {
@@ -176,9 +209,9 @@ bool PlayPreparation::runStages(bool isPrepare, int64_t startTimeMs) {
 }
 
 void PlayPreparation::publishChoices() {
-    mPlayer.facts.resolution = mPlayer.resolution();
-    mPlayer.facts.format = mPlayer.format();
-    mPlayer.facts.supportsTimeShift =
+    mPlayer.facts.play.resolution = mPlayer.resolution();
+    mPlayer.facts.play.format = mPlayer.format();
+    mPlayer.facts.play.supportsTimeShift =
         mPlayer.urlInfo().getQueries().contains(PlayUrlBuilder::kTimeShiftFormat);
 
     const auto report = mPlayer.lockReport();
@@ -187,7 +220,7 @@ void PlayPreparation::publishChoices() {
     codes.put("UserRedirectedIp", report->play.address.useRedirectedIp);
     codes.put("pre_io_error_code", report->play.startUp.preIoErrorCode);
     codes.put("pre_back_error_code", report->play.startUp.preBackErrorCode);
-    mPlayer.facts.prepareErrorInfo.set(codes.toString());
+    mPlayer.facts.play.prepareErrorInfo.set(codes.toString());
 }
 
 std::string PlayPreparation::originUrl() const {

@@ -14,13 +14,17 @@ class PlayPreparation {
 public:
     explicit PlayPreparation(PlayerContext& player);
 
-    // Both report data that can't be used to the host.
+    // These report data that can't be used to the host. What is set during a play is kept for the next open.
     void setPlayStreamData(const OrvaneStreamData& streamData);
     bool doSetStreamDataInfo(const std::string& text);
     // Takes the stream data and does ahead of the play what can be done.
     void doPrepare(const std::string& streamData, OrvaneResolution resolution, const std::string& settings,
                    int64_t timeMs);
     void setStartPlayResolution(OrvaneResolution resolution);
+
+    // What was kept: for an open, and when the host has stopped the play before.
+    void takeNextStream();
+    void prepareNextStream();
 
     // For an open: runs the preparation's stages if anything has changed.
     bool prepareForPlay();
@@ -35,6 +39,8 @@ private:
         int32_t timeoutCheckMs = 500;
     };
 
+    void chooseResolution(module::TesselResolution resolution);
+    void prepareNow(const std::string& settings, int64_t timeMs);
     bool doProcess(bool isPrepare, int64_t startTimeMs);
     bool runStages(bool isPrepare, int64_t startTimeMs);
     void makeSessionIds();

@@ -49,7 +49,7 @@ PlayUrlBuilder::Lookup PlayUrlBuilder::findServer(bool maySwitchLine) {
     TesselURLInfo& url = mPlayer.urlInfo();
     url = mChosen;
 
-    const std::string& fallbackIp = mPlayer.state.tavroFallbackFlvIp;
+    const std::string& fallbackIp = mPlayer.play.tavroFallbackFlvIp;
     if (mPlayer.lockReport()->play.rtc.playFallback == 1 && !mPlayer.play.showedFirstFrame &&
         mPlayer.format() != TesselFormat::VANTEL &&
         mPlayer.settings()->vantelConfig.UseFlvIpFromMinisdp == 1 && TesselUtils::isIP(fallbackIp)) {
@@ -122,7 +122,7 @@ bool PlayUrlBuilder::useResolvedAddresses() {
 
     TESSEL_LOGD(mPlayer.id, "symbol: %s, host: %s, ipList: [%s]", kSymbol, url.getHost().c_str(),
                 TesselUtils::join(addresses, ", ").c_str());
-    auto& deadIps = mPlayer.state.deadIps;
+    auto& deadIps = mPlayer.play.deadIps;
     auto address = std::ranges::find_if_not(addresses, [&](const auto& ip) { return deadIps.contains(ip); });
     if (address == addresses.end()) {  // one may have come back
         deadIps.clear();
@@ -167,8 +167,8 @@ void PlayUrlBuilder::completeQuery() {
         const auto settings = mPlayer.settings();
         if (settings->vantelConfig.QueryWithFallbackType == 1)
             url.appendQuery("fallback_type", std::to_string(report->play.rtc.fallbackType), false);
-        if (settings->vantelConfig.UseFlvIpFromMinisdp == 1 && !mPlayer.state.tavroFallbackFlvIp.empty())
-            url.appendQuery("fallback_ip", mPlayer.state.tavroFallbackFlvIp, false);
+        if (settings->vantelConfig.UseFlvIpFromMinisdp == 1 && !mPlayer.play.tavroFallbackFlvIp.empty())
+            url.appendQuery("fallback_ip", mPlayer.play.tavroFallbackFlvIp, false);
     }
     if (mPlayer.resolution() != TesselResolution::AO) url.removeQuery("only_audio");
 

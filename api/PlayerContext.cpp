@@ -59,6 +59,21 @@ void PlayerContext::renewMediaPlayer() {
     logger().setMediaPlayer(mediaPlayer, owner, observer);
 }
 
+void PlayerContext::forgetPlay() {
+    logger().stopPeriodicReport();
+    retry->reset();
+    mediaPlayer->forgetStreamOptions();
+    properties().getters.setInt("SarnexKeyGetVideoRendered", 0);
+    play = {};
+    facts.play = {};
+    config->chooseAnew(state.resolution);
+}
+
+TesselStreamInfoWrapper PlayerContext::streamToOpenNext() const {
+    const TesselStreamInfoWrapper data = next.data;
+    return data.empty() ? streamInfo() : data;
+}
+
 void PlayerContext::setStatus(OrvaneStatus status) {
     TESSEL_LOGD(id, "onStatusChanged status: %s", statusName(status));
     if (play.paused && status != OrvaneStatusPaused) return;
@@ -92,7 +107,7 @@ void PlayerContext::reportStallEnd() {
     if (std::exchange(play.hostKnowsOfStall, false)) observer->onStallEnd(owner);
 }
 
-void PlayerContext::applyMute() { mediaPlayer->setMute(facts.mute || play.paused); }
+void PlayerContext::applyMute() { mediaPlayer->setMute(globalMute || facts.mute || play.paused); }
 
 void PlayerContext::applyRadioMode() {
     mediaPlayer->setRadioMode(state.videoRenderOff || resolution() == TesselResolution::AO);
@@ -100,8 +115,8 @@ void PlayerContext::applyRadioMode() {
 
 void PlayerContext::noteHardwareDecodeError() {
     if (properties().getInt("SarnexKeySetMediaCodecUseCodec2", 0) != 1) return;
-    facts.videoHwErrReason = mediaPlayer->getIntOption(MEDIA_PLAYER_OPTION_VIDEO_HW_ERR_REASON, 0);
-    facts.videoHwErrTimeMs = base::TesselTime::currentTimeMs();
+    facts.play.videoHwErrReason = mediaPlayer->getIntOption(MEDIA_PLAYER_OPTION_VIDEO_HW_ERR_REASON, 0);
+    facts.play.videoHwErrTimeMs = base::TesselTime::currentTimeMs();
 }
 
 TesselLevel PlayerContext::otherLevel() const {

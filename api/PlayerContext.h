@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <optional>
+#include <string>
 
 #include "api/CropAreas.h"
 #include "api/HostObjects.h"
@@ -29,12 +31,23 @@ namespace tesselplayer::orvane {
 struct PlayerContext {
     using Settings = module::StreamDataResolutionLevelSDKParam;
 
+    // What the host has asked for while another stream plays. The next open takes it, so that the reports of
+    // the one that plays tell of nothing else.
+    struct NextStream {
+        module::TesselStreamInfoWrapper data;  // empty: the same as before
+        std::optional<module::TesselResolution> resolution;
+        std::optional<std::string> prepareSettings;  // given if the host's stop is to prepare the stream
+    };
+
     explicit PlayerContext(Orvane* owner);
 
     void createComponents(module::TesselMediaPlayer::Callback* mediaPlayerCallback,
                           module::TesselMediaPlayer::StopCallback* stopCallback,
                           module::TesselRetryProcessor::Callback* retryCallback);
     void renewMediaPlayer();  // a media player plays once; the next takes over its settings
+    // The end of a play, or of what was prepared for one: the player is like a new one then, but for what the
+    // host has set on it.
+    void forgetPlay();
 
     // Tells the host of each change. A pause hides the changes until it ends.
     void setStatus(OrvaneStatus status);
@@ -52,6 +65,7 @@ struct PlayerContext {
     // The settings are those of the current resolution and line: fetch them anew after a switch.
     std::shared_ptr<const Settings> settings() const { return config->getCurrentSDKParam(); }
     module::TesselStreamInfoWrapper& streamInfo() const { return config->getStreamInfo(); }
+    module::TesselStreamInfoWrapper streamToOpenNext() const;  // any thread
     module::TesselURLInfo& urlInfo() const { return config->getURLInfo(); }
     module::TesselPropertyConfig& properties() const { return *config->getPropertyConfig(); }
     module::TesselFerrio& ferrio() const { return *config->getFerrio(); }
@@ -85,6 +99,7 @@ struct PlayerContext {
     PlayerState state;
     PlayState play;
     SessionState session;
+    NextStream next;
     CropAreas cropAreas;
 
     const std::shared_ptr<OrvaneObserverWrapper> observer = std::make_shared<OrvaneObserverWrapper>();

@@ -30,7 +30,7 @@ void toggleTextureRender(Player& p, int32_t value) {
     TESSEL_LOGD(p.id, "%s video after processor", isOn ? "enable" : "disable");
     p.properties().getters.setInt("SarnexKeyGetEnableTextureRender", value);
     p.lockReport()->player.dynamicOpenTextureRender = isOn;
-    p.mediaPlayer->setIntOption(MEDIA_PLAYER_OPTION_ENABLE_VIDEO_AF_PROC_INT, isOn);
+    p.mediaPlayer->setHostOption(MEDIA_PLAYER_OPTION_ENABLE_VIDEO_AF_PROC_INT, isOn);
 }
 
 void setAudioSoftGain(Player& p, int32_t gain) {
@@ -42,14 +42,14 @@ void setAudioSoftGain(Player& p, int32_t gain) {
     }
     if (enable != 1) return;
     TESSEL_LOGD(p.id, "[live_audio] audio soft gain enable: %d, gain: %d", enable, gain);
-    p.mediaPlayer->setIntOption(MEDIA_PLAYER_OPTION_AUDIO_SOFT_GAIN, gain);
+    p.mediaPlayer->setHostOption(MEDIA_PLAYER_OPTION_AUDIO_SOFT_GAIN, gain);
 }
 
 // For the running engine, the next preparation and the reports.
 void setFrameDropping(Player& p, const char* member, const TesselOptionKey& option,
                       int32_t TesselLoggerPropertyBundle::Player::*reported, int32_t value) {
     p.properties().setJSON("SarnexKeySetDropFrameConfig", TesselJSONObject().put(member, value).toString());
-    p.mediaPlayer->setIntOption(option, value);
+    p.mediaPlayer->setHostOption(option, value);
     p.lockReport()->player.*reported = value;
 }
 
@@ -75,7 +75,7 @@ constexpr struct {
     {"SarnexKeySetBackgroundStatus", kStored,
      [](Player& p, int32_t value) {
          p.lockReport()->player.isBackground = value;
-         p.mediaPlayer->setIntOption(MEDIA_PLAYER_OPTION_BACKGROUND_STATUS, value);
+         p.mediaPlayer->setHostOption(MEDIA_PLAYER_OPTION_BACKGROUND_STATUS, value);
      }},
     {"SarnexKeySetEnableDropFrameByUser", kStored,
      [](Player& p, int32_t value) {
@@ -96,7 +96,7 @@ constexpr struct {
      [](Player& p, int32_t value) { p.lockReport()->setPreplayShow(value); }},
     {"SarnexKeySetDynamicThreadPriorityValue", kStored,
      [](Player& p, int32_t value) {
-         p.mediaPlayer->setIntOption(MEDIA_PLAYER_OPTION_DYNAMIC_THREAD_PRIORITY_VALUE, value);
+         p.mediaPlayer->setHostOption(MEDIA_PLAYER_OPTION_DYNAMIC_THREAD_PRIORITY_VALUE, value);
      }},
     {"SarnexKeySetPreviewStatus", kStored,
      [](Player& p, int32_t value) {
@@ -119,7 +119,7 @@ constexpr struct {
     {"SarnexKeySetStreamDisplayModel", [](Player& p, Text value) { p.logger().setDisplayModel(value); }},
     {"SarnexKeySetUpdateAudioStereo",
      [](Player& p, Text value) {
-         p.mediaPlayer->setStringOption(MEDIA_PLAYER_OPTION_AUDIO_STEREO_PLAYBACK_PARAMETER_UPDATED, value);
+         p.mediaPlayer->setHostOption(MEDIA_PLAYER_OPTION_AUDIO_STEREO_PLAYBACK_PARAMETER_UPDATED, value);
      }},
     {"SarnexKeySetCrossTalkInfo",
      [](Player& p, Text value) {
@@ -140,13 +140,14 @@ constexpr struct {
     int32_t (*answer)(Player&);
 } kIntGetters[] = {
     {"SarnexKeyGetOrvaneId", kByEnd, [](Player& p) { return p.id; }},
-    {"SarnexKeyGetVideoWidth", kByEnd, [](Player& p) { return p.facts.videoWidth.load(); }},
-    {"SarnexKeyGetVideoHeight", kExactly, [](Player& p) { return p.facts.videoHeight.load(); }},
+    {"SarnexKeyGetVideoWidth", kByEnd, [](Player& p) { return p.facts.play.videoWidth.load(); }},
+    {"SarnexKeyGetVideoHeight", kExactly, [](Player& p) { return p.facts.play.videoHeight.load(); }},
     {"SarnexKeyHasCalledPrepare", kByEnd, [](Player& p) { return int32_t{p.facts.prepareState.load()}; }},
     {"SarnexKeyGetVoiceDB", kByEnd, askEngine<MEDIA_PLAYER_OPTION_STREAM_VOICE_DB_VALUE>},
     {"SarnexKeyGetIsBufferingQueueFull", kByEnd, askEngine<MEDIA_PLAYER_OPTION_QUEUE_MAX_FULL>},
     {"OrvaneKeyGetQxmPlayerDebugState", kByEnd, askEngine<MEDIA_PLAYER_OPTION_PLAYER_DBEUG_STATE>},
-    {"SarnexKeyGetSupportTimeShift", kExactly, [](Player& p) { return int32_t{p.facts.supportsTimeShift}; }},
+    {"SarnexKeyGetSupportTimeShift", kExactly,
+     [](Player& p) { return int32_t{p.facts.play.supportsTimeShift}; }},
     {"SarnexKeyGetSourceType", kExactly, [](Player& p) { return int32_t{p.level() == TesselLevel::BACKUP}; }},
     {"SarnexKeyGetIsVRModeAvailable", kExactly,
      [](Player& p) { return int32_t{p.settings()->vr.isValid()}; }},
@@ -158,7 +159,7 @@ constexpr struct {
 };
 
 std::string getStreamBaseInfo(Player& p, Text) {
-    const std::string known = p.facts.streamBaseInfo.get();
+    const std::string known = p.facts.play.streamBaseInfo.get();
     TesselJSONObject info = known.empty() ? TesselJSONObject() : TesselJSONObject(known);
     const auto report = p.lockReport();
     const auto& samples = report->play.series.downloadBitrate;
@@ -170,7 +171,7 @@ std::string getStreamBaseInfo(Player& p, Text) {
 std::string getHardwareBufferReport(Player& p, Text) {
     const auto engine = p.mediaPlayerForAnyThread.get();
     const auto property = [&](const char* key) { return p.properties().getInt(key, 0); };
-    const int32_t error = p.facts.videoHwErrReason.exchange(0);
+    const int32_t error = p.facts.play.videoHwErrReason.exchange(0);
 
     std::string decoder =
         codecImplToString(engine->getIntOption(MEDIA_PLAYER_OPTION_GET_VIDEO_CODEC_NAME, -1));
@@ -189,7 +190,7 @@ std::string getHardwareBufferReport(Player& p, Text) {
                property("SarnexKeySetEnableMediaCodecHardwareBufferCallback"));
     report.put("actual_codec_name", decoder);
     report.put("media_codec_error", error)
-        .put("media_codec_error_timestamp", p.facts.videoHwErrTimeMs.exchange(0));
+        .put("media_codec_error_timestamp", p.facts.play.videoHwErrTimeMs.exchange(0));
     if (error != 0) {
         const std::string message = engine->getStringOption(MEDIA_PLAYER_OPTION_PLAY_LOG_INFO, "");
         if (!message.empty()) report.put("media_codec_error_msg", message);
@@ -211,12 +212,13 @@ constexpr struct {
     Logging logging = kLogged;
 } kTextGetters[] = {
     {"SarnexKeyGetCurPlayResolution",
-     [](Player& p, Text) -> std::string { return resolutionToString(p.facts.resolution); }},
+     [](Player& p, Text) -> std::string { return resolutionToString(p.facts.play.resolution); }},
     {"SarnexKeyGetStreamFormat",
-     [](Player& p, Text) -> std::string { return formatToString(p.facts.format); }},
-    {"SarnexKeyGetFirstFrameBlockInfo", [](Player& p, Text) { return p.facts.firstFrameTimingInfo.get(); }},
-    {"SarnexKeyGetStreamLog", [](Player& p, Text) { return p.facts.streamLogInfo.get(); }},
-    {"SarnexKeyGetMetricsForBrix", [](Player& p, Text) { return p.facts.prepareErrorInfo.get(); }},
+     [](Player& p, Text) -> std::string { return formatToString(p.facts.play.format); }},
+    {"SarnexKeyGetFirstFrameBlockInfo",
+     [](Player& p, Text) { return p.facts.play.firstFrameTimingInfo.get(); }},
+    {"SarnexKeyGetStreamLog", [](Player& p, Text) { return p.facts.play.streamLogInfo.get(); }},
+    {"SarnexKeyGetMetricsForBrix", [](Player& p, Text) { return p.facts.play.prepareErrorInfo.get(); }},
     {"SarnexKeyGetStreamBaseInfo", getStreamBaseInfo, kNotLogged},
     {"SarnexKeyGetHardwareBufferOptInfo", getHardwareBufferReport},
     {"SarnexKeyGetDebugInfoItems", getDebugInfo, kNotLogged},

@@ -35,31 +35,47 @@ enum OrvaneSessionReason : int32_t {
     kReasonStallDelayRecovery = -200019,
 };
 
+// Copied one by one, so that a whole group of them can be set back.
+template <class T>
+struct Fact : std::atomic<T> {
+    using std::atomic<T>::atomic;
+    using std::atomic<T>::operator=;
+    Fact(const Fact& other) : std::atomic<T>(other.load()) {}
+    Fact& operator=(const Fact& other) {
+        this->store(other.load());
+        return *this;
+    }
+};
+
 // What the host's getters read, on any thread.
 struct PlayerFacts {
     enum PrepareState : int32_t { kNotPrepared, kPrepareCalled, kPrepared };
 
-    std::atomic<OrvaneStatus> status = OrvaneStatusIdle;
-    std::atomic<PrepareState> prepareState = kNotPrepared;
-    std::atomic<bool> mute = false;
-    std::atomic<float> volume = 1.0f;
-    std::atomic<bool> renderStarted = false;
-    std::atomic<int32_t> videoWidth = 0;
-    std::atomic<int32_t> videoHeight = 0;
-    std::atomic<bool> vvrixDegraded = false;  // a VVC stream has failed to decode
-    std::atomic<int32_t> videoHwErrReason = 0;
-    std::atomic<int64_t> videoHwErrTimeMs = 0;
+    Fact<OrvaneStatus> status = OrvaneStatusIdle;
+    Fact<PrepareState> prepareState = kNotPrepared;
+    Fact<bool> mute = false;
+    Fact<float> volume = 1.0f;
 
-    // As the last preparation chose.
-    std::atomic<module::TesselResolution> resolution = module::TesselResolution::NONE;
-    std::atomic<module::TesselFormat> format = module::TesselFormat::NONE;
-    std::atomic<bool> supportsTimeShift = false;
+    // Lives as long as PlayState.
+    struct Play {
+        Fact<bool> renderStarted = false;
+        Fact<int32_t> videoWidth = 0;
+        Fact<int32_t> videoHeight = 0;
+        Fact<bool> vvrixDegraded = false;  // a VVC stream has failed to decode
+        Fact<int32_t> videoHwErrReason = 0;
+        Fact<int64_t> videoHwErrTimeMs = 0;
 
-    // JSON texts.
-    base::TesselGuardedString prepareErrorInfo;
-    base::TesselGuardedString streamBaseInfo;
-    base::TesselGuardedString streamLogInfo;
-    base::TesselGuardedString firstFrameTimingInfo;
+        // As the last preparation chose.
+        Fact<module::TesselResolution> resolution = module::TesselResolution::NONE;
+        Fact<module::TesselFormat> format = module::TesselFormat::NONE;
+        Fact<bool> supportsTimeShift = false;
+
+        // JSON texts.
+        base::TesselGuardedString prepareErrorInfo;
+        base::TesselGuardedString streamBaseInfo;
+        base::TesselGuardedString streamLogInfo;
+        base::TesselGuardedString firstFrameTimingInfo;
+    } play;
 };
 
 // The rest belongs to the player's thread. This part lives as long as the player.
@@ -73,6 +89,7 @@ struct PlayerState {
     };
 
     // What the host wishes.
+    module::TesselResolution resolution = module::TesselResolution::NONE;  // to begin each play with
     base::TesselJSONObject extraHttpHeaders;
     Svc svc;
     std::optional<int32_t> voiceType;
@@ -80,15 +97,10 @@ struct PlayerState {
     bool usingCellularNetwork = false;
 
     bool destroyed = false;
-    bool enableMainBackupSwitch = true;
-    int32_t mainBackupSwitchCount = 0;  // with this stream data
-    bool backupToOrigin = false;        // after certain errors, retries take the origin resolution
-    int64_t lastRenderDts = -1;
-    std::set<std::string> deadIps;   // where an open has failed
-    std::string tavroFallbackFlvIp;  // where the real-time transport sends an FLV play
 };
 
-// From the choice of a stream to the host's stop, across retries and switches.
+// From the choice of a stream to the host's stop, across retries and switches. Whatever comes from the
+// stream's description, its server or its errors belongs here, or the next stream would play by it.
 struct PlayState {
     struct ResolutionSwitch {
         OrvaneResolution resolution;
@@ -98,7 +110,6 @@ struct PlayState {
     std::string vvSessionId;
     bool userPlayed = false;  // nothing is opened without it
     bool showedFirstFrame = false;
-    bool isMonitoringMute = false;
 
     bool paused = false;
     std::optional<int32_t> reopenOnResume;  // with the session's reason
@@ -111,7 +122,18 @@ struct PlayState {
     bool pendingResolutionSwitchReport = false;
     bool pendingPullRestartFirstFrame = false;
 
+    bool enableMainBackupSwitch = true;
+    int32_t mainBackupSwitchCount = 0;  // with this stream data
     bool vantelMainBackupSwitched = false;
+    std::optional<int64_t> lastLineSwitchInStallMs;  // on the steady clock
+    bool backupToOrigin = false;     // after certain errors, retries take the origin resolution
+    std::set<std::string> deadIps;   // where an open has failed
+    std::string tavroFallbackFlvIp;  // where the real-time transport sends an FLV play
+
+    module::TesselFormat formatBeforeAudioOnly = module::TesselFormat::NONE;
+    std::optional<float> savedCatchupSpeed;  // while a poor network holds the speed at 1
+    bool skipsLoudnessBalance = false;       // while the sound is that of a call between publishers
+    int64_t lastRenderDts = -1;
     int64_t lastVideoRenderTimeMs = 0;  // of the engine that was stopped last
     int64_t lastAudioRenderTimeMs = 0;
 };

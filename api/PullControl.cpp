@@ -88,7 +88,7 @@ bool PullControl::switchLine(const TesselJSONObject& config) {
         return std::ranges::find(names, name) != names.end();
     };
 
-    bool& switchesByItself = mPlayer.state.enableMainBackupSwitch;
+    bool& switchesByItself = mPlayer.play.enableMainBackupSwitch;
     switchesByItself = config.optBool("enable_sdk_auto_switch", switchesByItself);
     if (!switchesByItself) mPlayer.retry->setLineSwitchConfig({});
 
@@ -206,6 +206,7 @@ void PullControl::takeStreamData(const std::string& streamData) {
     mPlayer.retry->reset();
     mPlayer.config->reset();
     mPreparation.doSetStreamDataInfo(streamData);
+    mPreparation.takeNextStream();
     if (!beforeOrigin) {
         mPlayer.config->setResolution(playing, false);
     } else if (mPlayer.streamInfo().hasResolution(*beforeOrigin, TesselLevel::NONE)) {
@@ -226,8 +227,8 @@ void PullControl::report(Outcome outcome, const std::string& reason) {
     } else if (outcome != kFollowed) {
         TESSEL_LOGW(mPlayer.id, "%s", reason.c_str());
     }
-    mPlayer.lockReport()->player.pullRestart.code = outcome;
-    mPlayer.lockReport()->player.pullRestart.reason = reason;
+    mPlayer.lockReport()->play.pullRestart.code = outcome;
+    mPlayer.lockReport()->play.pullRestart.reason = reason;
     if (mPlayer.settings()->EnableReportPullRestartEvent == 1) mPlayer.logger().onPullRestart();
 }
 

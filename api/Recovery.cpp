@@ -28,9 +28,9 @@ bool isAmong(int64_t code, std::initializer_list<int32_t> codes) {
 // False when nothing is to be done now: an engine fails once, and a paused player waits for the host.
 bool Recovery::takeFailure(int32_t code) {
     if (std::exchange(mPlayer.session.failed, true)) return false;
-    mPlayer.facts.renderStarted = false;
+    mPlayer.facts.play.renderStarted = false;
     mPlayer.lockReport()->session.code = code;
-    if (!mPlayer.session.showedFirstFrame) mPlayer.state.deadIps.insert(mPlayer.urlInfo().getIp());
+    if (!mPlayer.session.showedFirstFrame) mPlayer.play.deadIps.insert(mPlayer.urlInfo().getIp());
     if (mPlayer.play.paused && !mPlayer.play.reopenOnResume) mPlayer.play.reopenOnResume = kReasonRetryReset;
     return !mPlayer.play.paused;
 }
@@ -66,7 +66,7 @@ void Recovery::onError(int64_t code, int64_t detail) {
     forgetRedirectToIPv6();
     if (avoidCodec(code)) return;
     considerOrigin(code);
-    if (!mPlayer.state.backupToOrigin && mSwitcher.isSupportSwitchMainAndBackup() &&
+    if (!mPlayer.play.backupToOrigin && mSwitcher.isSupportSwitchMainAndBackup() &&
         maySwitchLineInThisFormat() && tryOtherLine("onError")) {
         return;
     }
@@ -109,7 +109,7 @@ bool Recovery::avoidCodec(int64_t code) {
 void Recovery::considerOrigin(int64_t code) {
     const auto settings = mPlayer.settings();
     if (code == error::kAudioDecodeFailed && settings->EnableBackupResOnDecodeError == 1 &&
-        mPlayer.state.mainBackupSwitchCount == 0 && mSwitcher.isSupportSwitchMainAndBackup()) {
+        mPlayer.play.mainBackupSwitchCount == 0 && mSwitcher.isSupportSwitchMainAndBackup()) {
         TESSEL_LOGI(mPlayer.id, "try backup first because of decode error, code: %" PRId64, code);
         return;
     }
@@ -119,7 +119,7 @@ void Recovery::considerOrigin(int64_t code) {
                        error::kHttpServerError, error::kHttpContentTypeInvalid})) {
         TESSEL_LOGI(mPlayer.id, "switch to origin because of decode error, code: %" PRId64, code);
         mPlayer.lockReport()->play.address.backupToOrigin = 1;
-        mPlayer.state.backupToOrigin = true;
+        mPlayer.play.backupToOrigin = true;
     }
 }
 
@@ -150,7 +150,7 @@ void Recovery::retry(const char* callApi, OrvaneSessionReason reason) {
         return;
     }
     mControl.reopen(callApi, reason, [this] {
-        if (mPlayer.state.backupToOrigin) mPlayer.config->setResolution(TesselResolution::ORIGIN, false);
+        if (mPlayer.play.backupToOrigin) mPlayer.config->setResolution(TesselResolution::ORIGIN, false);
     });
 }
 

@@ -28,7 +28,6 @@ private:
     void reportLoudness(float sourceLufs, float sourcePeakDb, float targetLufs);
 
     PlayerContext& mPlayer;
-    bool mSeiSkipAudioBalance = false;  // while the sound is that of a call between publishers
 };
 
 }  // namespace tesselplayer::orvane

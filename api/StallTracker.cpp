@@ -111,14 +111,15 @@ void StallTracker::recoverDelayLater() {
 
 void StallTracker::recordVideoRenderStall(int64_t stallTimeMs) {
     TesselStallWindowCounter& window = mPlayer.session.lineSwitchInStall;
-    if (!mPlayer.state.enableMainBackupSwitch || !window.isEnabled() ||
+    if (!mPlayer.play.enableMainBackupSwitch || !window.isEnabled() ||
         mPlayer.facts.status != OrvaneStatusPlaying)
         return;
     const int64_t nowMs = TesselTime::nowMs();
     window.add(stallTimeMs, nowMs);
     const int32_t periodMs = window.periodMs;  // a switch ends the session, and the window with it
-    const int64_t sinceSwitchMs = mLastLineSwitchMs ? nowMs - *mLastLineSwitchMs : -1;
-    if (mLastLineSwitchMs && sinceSwitchMs < periodMs) return;
+    const auto lastSwitchMs = mPlayer.play.lastLineSwitchInStallMs;
+    const int64_t sinceSwitchMs = lastSwitchMs ? nowMs - *lastSwitchMs : -1;
+    if (lastSwitchMs && sinceSwitchMs < periodMs) return;
 
     const bool byCount = window.count >= 1;
     const int64_t measured = byCount ? window.countInPeriod() : window.sumInPeriod();
@@ -127,7 +128,7 @@ void StallTracker::recordVideoRenderStall(int64_t stallTimeMs) {
 
     const OrvaneErrorCode reason = byCount ? OrvaneErrorCodeLineStalledOften : OrvaneErrorCodeLineStalledLong;
     const bool hasSwitched = mSwitcher.switchMainBackup("recordVideoRenderStall", reason);
-    if (hasSwitched) mLastLineSwitchMs = nowMs;
+    if (hasSwitched) mPlayer.play.lastLineSwitchInStallMs = nowMs;
     TESSEL_LOGI(mPlayer.id,
                 "lineSwitch in %s, %d(>threshold: %" PRId64 ") %s: %" PRId64
                 ", result: %d, switchDelay: %" PRId64,

@@ -3,7 +3,6 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 
 #include "api/PlayControl.h"
 #include "api/PlayerContext.h"
@@ -27,7 +26,6 @@ private:
 
     PlayerContext& mPlayer;
     StreamSwitcher& mSwitcher;
-    std::optional<int64_t> mLastLineSwitchMs;  // on the steady clock
 };
 
 // How long after the first frame the stream's settings keep the bitrate from being lowered; 0 if they don't.

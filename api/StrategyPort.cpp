@@ -92,12 +92,13 @@ void StrategyPort::notifyNetworkStatusChange(int32_t status) {
         mPlayer.mediaPlayer->setFloatOption(MEDIA_PLAYER_OPTION_CATCHUP_SPEED, speed);
         mPlayer.lockReport()->play.hurry.catchSpeed = speed;
     };
+    auto& savedSpeed = mPlayer.play.savedCatchupSpeed;
     if (status == kPoor) {
-        if (!mSavedCatchupSpeed) mSavedCatchupSpeed = mPlayer.lockReport()->play.hurry.catchSpeed;
+        if (!savedSpeed) savedSpeed = mPlayer.lockReport()->play.hurry.catchSpeed;
         setSpeed(1.0f);
-    } else if (status >= kUnknown && mSavedCatchupSpeed) {
-        setSpeed(*mSavedCatchupSpeed);
-        mSavedCatchupSpeed.reset();
+    } else if (status >= kUnknown && savedSpeed) {
+        setSpeed(*savedSpeed);
+        savedSpeed.reset();
     }
 }
 

@@ -1,8 +1,6 @@
 // A player's answers to a strategy service and a bitrate switcher. See the two interfaces for their threads.
 #pragma once
 
-#include <optional>
-
 #include "api/PlayUrlBuilder.h"
 #include "api/PlayerContext.h"
 #include "module/config/TesselStrategyCallbacks.h"
@@ -36,7 +34,6 @@ private:
 
     PlayerContext& mPlayer;
     PlayUrlBuilder& mUrl;
-    std::optional<float> mSavedCatchupSpeed;  // while a poor network holds the speed at 1
 };
 
 }  // namespace tesselplayer::orvane

@@ -32,15 +32,16 @@ OrvaneSupportResolutionSwitchError StreamSwitcher::check(OrvaneResolution resolu
                                                          OrvaneResolutionSwitchMethod method) const {
     const TesselResolution target = toInternal(resolution);
     const char* name = resolutionToString(target);
+    const TesselStreamInfoWrapper stream = mPlayer.streamToOpenNext();
     if (target == mPlayer.resolution()) {
         TESSEL_LOGW(mPlayer.id, "resolution: '%s' is current resolution.", name);
         return OrvaneSupportResolutionSwitchErrorSameRes;
     }
-    if (!has(target)) {
+    if (!stream.hasResolution(target, TesselLevel::NONE)) {
         TESSEL_LOGW(mPlayer.id, "resolution: '%s' is not in streamInfo.", name);
         return OrvaneSupportResolutionSwitchErrorResNotFound;
     }
-    if (mPlayer.facts.vvrixDegraded && mPlayer.streamInfo().getVCodec(target, mPlayer.level()) == "vvrix") {
+    if (mPlayer.facts.play.vvrixDegraded && stream.getVCodec(target, mPlayer.level()) == "vvrix") {
         TESSEL_LOGW(mPlayer.id, "resolution: '%s' is not support switch.", name);
         return OrvaneSupportResolutionSwitchErrorVvrixNotSupport;
     }
@@ -84,11 +85,14 @@ void StreamSwitcher::switchResolutionInternal(const PlayState::ResolutionSwitch&
     mPlayer.play.paused = false;  // the host's switch ends a pause
     mPlayer.play.pendingResolutionSwitchReport = true;
 
+    TesselFormat& formatBefore = mPlayer.play.formatBeforeAudioOnly;
     if (target == TesselResolution::AO) {
-        mFormatBeforeAudioOnly = mPlayer.format();
-    } else if (mFormatBeforeAudioOnly != TesselFormat::NONE) {
-        mPlayer.config->setFormat(std::exchange(mFormatBeforeAudioOnly, TesselFormat::NONE), false);
+        formatBefore = mPlayer.format();
+    } else if (formatBefore != TesselFormat::NONE) {
+        mPlayer.config->setFormat(std::exchange(formatBefore, TesselFormat::NONE), false);
     }
+    mPlayer.state.resolution = target;
+    mPlayer.next.resolution.reset();  // this is the later wish
     doReplaySwitchResolution(target, kReasonResolutionSwitch);
 }
 
@@ -161,7 +165,7 @@ bool StreamSwitcher::vvrixDegradeHevrix() {
         TESSEL_LOGD(mPlayer.id, "can not find hevrix resolution to degrade");
         return false;
     }
-    mPlayer.facts.vvrixDegraded = true;
+    mPlayer.facts.play.vvrixDegraded = true;
     doReplaySwitchResolution(*target, kReasonDegrade);
     return true;
 }
@@ -202,7 +206,7 @@ bool StreamSwitcher::isSupportSwitchMainAndBackup() const {
     // In the mode "Forward" the retry processor may have rules of its own for the lines.
     const std::string mode = mPlayer.streamInfo().getStreamMode();
     const base::TesselJSONObject rules = mPlayer.settings()->lineSwitch.object();
-    if (mPlayer.state.enableMainBackupSwitch && (mode != "Forward" || rules.optInt("enable", 0) != 1))
+    if (mPlayer.play.enableMainBackupSwitch && (mode != "Forward" || !rules.optBool("enable", false)))
         return true;
     TESSEL_LOGD(mPlayer.id, "switchMainBackup, not enable, streamMode: %s, lineSwitchConfig: %s",
                 mode.c_str(), rules.toString().c_str());
@@ -216,15 +220,14 @@ bool StreamSwitcher::hasOtherLine() const {
 }
 
 std::optional<TesselResolution> StreamSwitcher::resolutionBeforeOrigin() const {
-    if (!mPlayer.state.backupToOrigin || mPlayer.resolution() != TesselResolution::ORIGIN)
-        return std::nullopt;
+    if (!mPlayer.play.backupToOrigin || mPlayer.resolution() != TesselResolution::ORIGIN) return std::nullopt;
     const TesselResolution before = resolutionFromString(mPlayer.lockReport()->play.abr.lastRes);
     if (before == TesselResolution::NONE) return std::nullopt;
     return before;
 }
 
 bool StreamSwitcher::switchMainBackup(const char* callApi, OrvaneErrorCode reason, Retries retries) {
-    if (reason != OrvaneErrorCodeLineWithdrawn && !mPlayer.state.enableMainBackupSwitch) {
+    if (reason != OrvaneErrorCodeLineWithdrawn && !mPlayer.play.enableMainBackupSwitch) {
         TESSEL_LOGW(mPlayer.id, "switchMainBackup, not enable, sessionReason: %d", reason);
         return false;
     }
@@ -242,7 +245,7 @@ bool StreamSwitcher::switchMainBackup(const char* callApi, OrvaneErrorCode reaso
         resolution = *before;
 
     if (retries == Retries::kReset) mPlayer.retry->reset();
-    ++mPlayer.state.mainBackupSwitchCount;
+    ++mPlayer.play.mainBackupSwitchCount;
     mPlayer.observer->onMainBackupSwitch(
         mPlayer.owner, toBackup ? OrvaneStreamTypeBackup : OrvaneStreamTypeMain, OrvaneError(reason));
     const int32_t direction = toBackup ? kReasonMainToBackup : kReasonBackupToMain;

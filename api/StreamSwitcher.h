@@ -49,7 +49,6 @@ private:
 
     PlayerContext& mPlayer;
     PlayControl& mControl;
-    module::TesselFormat mFormatBeforeAudioOnly = module::TesselFormat::NONE;
 };
 
 // Whether a switch that the player makes by itself may end there: not at sound only, nor at md.

@@ -51,7 +51,8 @@ const char* TesselMediaPlayer::statusName() const {
 
 void TesselMediaPlayer::copySettingsFrom(TesselMediaPlayer& previous) {
     mPlayer.copySettingsFrom(previous.mPlayer);
-    mOptions = std::exchange(previous.mOptions, {});
+    mHostOptions = std::exchange(previous.mHostOptions, {});
+    mStreamOptions = std::exchange(previous.mStreamOptions, {});
     std::lock_guard lock(previous.mMutex);
     mTraits = previous.mTraits;
 }
@@ -91,7 +92,8 @@ int32_t TesselMediaPlayer::start(const std::shared_ptr<base::TesselHandler>& han
     mStatus = kPreparing;
     if (const auto manager = getStopManager()) manager->addMediaPlayer(shared_from_this());
     reopenTraits();
-    for (const auto& [key, value] : mOptions) mPlayer.setOption(key, value);
+    for (const auto* options : {&mHostOptions, &mStreamOptions})
+        for (const auto& [key, value] : *options) mPlayer.setOption(key, value);
     return mPlayer.start(shared_from_this());
 }
 
@@ -156,7 +158,13 @@ bool TesselMediaPlayer::isTraitOpened(TesselTraitType type) const {
 
 bool TesselMediaPlayer::setOption(const TesselOptionKey& key, TesselPlayer::Value value) {
     if (!mPlayer.setOption(key, value)) return false;
-    mOptions.insert_or_assign(key, std::move(value));
+    mStreamOptions.insert_or_assign(key, std::move(value));
+    return true;
+}
+
+bool TesselMediaPlayer::setHostOption(const TesselOptionKey& key, TesselPlayer::Value value) {
+    if (!mPlayer.setOption(key, value)) return false;
+    mHostOptions.insert_or_assign(key, std::move(value));
     return true;
 }
 

@@ -99,7 +99,10 @@ public:
     void closeAllTraits(bool forget);
     bool isTraitOpened(TesselTraitType type) const;  // whether it is remembered
 
-    // Options that the engine takes while it plays. What it accepts is remembered for every later start.
+    // Options that the engine takes while it plays. What it accepts is remembered for every later start: what
+    // the host wishes for good, what comes from the stream until that is forgotten.
+    bool setHostOption(const TesselOptionKey& key, TesselPlayer::Value value);
+    void forgetStreamOptions() { mStreamOptions.clear(); }
     bool setIntOption(const TesselOptionKey& key, int32_t value) { return setOption(key, value); }
     bool setLongOption(const TesselOptionKey& key, int64_t value) { return setOption(key, value); }
     bool setFloatOption(const TesselOptionKey& key, float value) { return setOption(key, value); }
@@ -129,7 +132,8 @@ private:
     const int32_t mInstanceId;
     CallbackList mCallbacks;
     TesselPlayer mPlayer;
-    std::map<TesselOptionKey, TesselPlayer::Value> mOptions;
+    std::map<TesselOptionKey, TesselPlayer::Value> mHostOptions;
+    std::map<TesselOptionKey, TesselPlayer::Value> mStreamOptions;
 
     mutable std::mutex mMutex;  // guards these two; nothing is called while it is held
     std::weak_ptr<TesselMediaPlayerStopManager> mStopManager;

@@ -115,12 +115,12 @@ void TesselRetryProcessor::setHost(const std::string& host) {
 
 void TesselRetryProcessor::setResolutionDegradeConfig(int32_t thresholdMs) {
     TESSEL_LOGD(mInstanceId, "thresh: %d", thresholdMs);
-    if (thresholdMs > 0) mResolutionDegradeMs = thresholdMs;
+    mResolutionDegradeMs = thresholdMs > 0 ? thresholdMs : -1;
 }
 
 void TesselRetryProcessor::setLineSwitchConfig(const base::TesselJSONObject& config) {
-    if (config.empty()) TESSEL_LOGW(mInstanceId, "config is empty");
-    mLineSwitch = {.enabled = config.optInt("enable", 0) == 1,
+    if (config.empty() && mLineSwitch.enabled) TESSEL_LOGW(mInstanceId, "config is empty");
+    mLineSwitch = {.enabled = config.optBool("enable", false),
                    .errorStartup = config.optInt("errorStartup", 0),
                    .errorSteps = config.optInt("errorSteps", 0)};
     if (const int64_t intervalMs = config.optLong("stallTimeThres", 0); mLineSwitch.enabled && intervalMs > 0)

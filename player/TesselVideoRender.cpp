@@ -128,7 +128,9 @@ void TesselVideoRender::onVideoSizeChanged(int32_t width, int32_t height) {
 
 void TesselVideoRender::onStop(bool callByUser) {
     TESSEL_LOGI(mInstanceId, "onStop, callByUser %d", callByUser);
-    if (callByUser) mWindows->retireFrameWindow();
+    if (!callByUser) return;
+    mWindows->retireFrameWindow();
+    mVideoWidth = mVideoHeight = 0;
 }
 
 void TesselVideoRender::initVideoEffect(OrvaneVideoEffectType type, EffectParams params) {

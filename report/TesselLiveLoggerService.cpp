@@ -33,11 +33,11 @@ TesselLiveLoggerService::~TesselLiveLoggerService() {
 }
 
 void TesselLiveLoggerService::setReportInterval(int64_t ms) {
-    if (ms >= kShortestReportIntervalMs) mReportIntervalMs = ms;
+    mReportIntervalMs = ms >= kShortestReportIntervalMs ? ms : kReportIntervalMs;
 }
 
 void TesselLiveLoggerService::setPreviewReportInterval(int64_t ms) {
-    if (ms >= kShortestReportIntervalMs) mPreviewReportIntervalMs = ms;
+    mPreviewReportIntervalMs = ms >= kShortestReportIntervalMs ? ms : kPreviewReportIntervalMs;
 }
 
 void TesselLiveLoggerService::startPeriodicReport() {

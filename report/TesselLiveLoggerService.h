@@ -25,14 +25,17 @@ public:
     void stopPeriodicReport();   // after onStop; also forgets the play
 
 private:
+    static constexpr int64_t kReportIntervalMs = 20000;
+    static constexpr int64_t kPreviewReportIntervalMs = 5000;
+
     void handleMessage(const base::TesselMessage& message) override;
     void schedulePlayingReport();
 
     TesselConfig* const mConfig;
     const std::shared_ptr<base::TesselHandler> mHandler;
     std::atomic<bool> mStarted = false;
-    std::atomic<int64_t> mReportIntervalMs = 20000;
-    std::atomic<int64_t> mPreviewReportIntervalMs = 5000;
+    std::atomic<int64_t> mReportIntervalMs = kReportIntervalMs;
+    std::atomic<int64_t> mPreviewReportIntervalMs = kPreviewReportIntervalMs;
 };
 
 }  // namespace tesselplayer::module

@@ -73,10 +73,15 @@ public:
     static bool isIP(const std::string& text);
 };
 
-// A text that one thread sets and others read.
+// A text that one thread sets and others read. A copy starts with the same text.
 class TesselGuardedString {
 public:
     explicit TesselGuardedString(std::string value = {}) : mValue(std::move(value)) {}
+    TesselGuardedString(const TesselGuardedString& other) : mValue(other.get()) {}
+    TesselGuardedString& operator=(const TesselGuardedString& other) {
+        set(other.get());
+        return *this;
+    }
 
     void set(std::string value) {
         std::lock_guard lock(mMutex);

@@ -1,6 +1,7 @@
 #include "module/config/TesselConfig.h"
 
 #include <mutex>
+#include <utility>
 
 #include "core/base/TesselInstanceId.h"
 #include "core/base/TesselLogLine.h"
@@ -26,6 +27,7 @@ struct Process {
     base::TesselSnapshot<TesselConfig::HostIpMap> hostIpMap;  // null until the host sets one
     CorvelSnapshot corvelConfig{defaultCorvelConfig()};
     std::mutex corvelChange;  // held while new settings are read, so that none get lost
+    enum class Giver { kNobody, kFirstPlayer, kHost } corvelGiver = Giver::kNobody;  // guarded by it
     std::atomic<bool> rtsFatalErrorHappens = false;
     std::atomic<int32_t> networkType = 0;
 };
@@ -65,14 +67,21 @@ TesselConfig::~TesselConfig() { TESSEL_LOGD(mInstanceId, "~TesselConfig()"); }
 
 void TesselConfig::reset() {
     TESSEL_LOGD(mInstanceId, "call api reset");
-    mChanged = false;
     mOnceConfig->clear();
     mStreamInfo.reset();
-    mResolution = TesselResolution::NONE;
+    mURLInfo.reset();
+    chooseAnew(TesselResolution::NONE);
+    mChanged = false;
+}
+
+void TesselConfig::chooseAnew(TesselResolution resolution) {
+    mStreamInfo.restore();
+    mResolution = resolution;
     mLevel = TesselLevel::MAIN;
     mProtocol = TesselProtocol::TCP;
     mFormat = TesselFormat::NONE;
-    mURLInfo.reset();
+    mProbeResult = {};
+    markChanged();
 }
 
 bool TesselConfig::setConfiguration(const orvane::OrvaneConfiguration& configuration) {
@@ -87,6 +96,11 @@ bool TesselConfig::setStreamData(std::string text) {
     TESSEL_LOGD(mInstanceId, "set stream data success");
     mChanged = true;
     return true;
+}
+
+void TesselConfig::setStreamData(const TesselStreamInfoWrapper& read) {
+    mStreamInfo = read;
+    mChanged = true;
 }
 
 void TesselConfig::setTimeShift(int32_t seconds, bool quiet) {
@@ -105,11 +119,10 @@ bool TesselConfig::setSettingsBundle(orvane::ILiveSettingBundle* bundle) {
     onSettingsChanged(load(mCorvelConfig, *bundle, false));
 
     // Hosts that give no settings for the whole process want those of the first player there.
-    static std::once_flag isFirst;
-    std::call_once(isFirst, [bundle] {
-        std::lock_guard lock(process().corvelChange);
-        load(process().corvelConfig, *bundle, false);
-    });
+    std::lock_guard lock(process().corvelChange);
+    if (process().corvelGiver != Process::Giver::kNobody) return true;
+    process().corvelGiver = Process::Giver::kFirstPlayer;
+    load(process().corvelConfig, *bundle, false);
     return true;
 }
 
@@ -151,10 +164,9 @@ TesselConfig::HostIpMap TesselConfig::getGlobalHostIpMap() {
 
 void TesselConfig::setGlobalSettingsBundle(orvane::ILiveSettingBundle* bundle) {
     std::lock_guard lock(process().corvelChange);
-    if (bundle)
-        load(process().corvelConfig, *bundle, true);
-    else
-        process().corvelConfig.set(defaultCorvelConfig());
+    const bool isFirst = std::exchange(process().corvelGiver, Process::Giver::kHost) != Process::Giver::kHost;
+    if (isFirst || !bundle) process().corvelConfig.set(defaultCorvelConfig());
+    if (bundle) load(process().corvelConfig, *bundle, true);
 }
 
 std::shared_ptr<const TesselCorvelConfig> TesselConfig::getGlobalCorvelConfig() {

@@ -52,6 +52,8 @@ public:
     // Forgets the stream data, what was chosen from it, and the typed options of the once-config. What the
     // host set for the player stays.
     void reset();
+    // Chooses from the same stream data as a new player would, from this resolution on.
+    void chooseAnew(TesselResolution resolution);
 
     // Whether the play preparation has to run before the next open. New stream data needs it, and so does
     // every other setting or choice of the host while there is stream data. The preparation clears the flag
@@ -63,6 +65,7 @@ public:
     bool setConfiguration(const orvane::OrvaneConfiguration& configuration);
     const orvane::OrvaneConfiguration& getConfiguration() const { return mConfiguration; }
     bool setStreamData(std::string text);
+    void setStreamData(const TesselStreamInfoWrapper& read);
     TesselStreamInfoWrapper& getStreamInfo() { return mStreamInfo; }
     const TesselStreamInfoWrapper& getStreamInfo() const { return mStreamInfo; }
     void setTimeShift(int32_t seconds, bool quiet);

@@ -32,26 +32,29 @@ struct Player {
 };
 
 // Only the first player of a process shares its settings, so this test comes first.
-TEST(Config, SharesTheFirstPlayersSettings) {
+TEST(Config, SharesTheFirstPlayersSettingsUntilTheHostGivesSomeToTheProcess) {
     TestSettingBundle forProcess{{"ferrio_load_so_interval", "1"}, {"plovik_max_cache_seconds", "5"}};
-    TestSettingBundle first{{"plovik_max_cache_seconds", "10"}};
+    TestSettingBundle first{{"plovik_max_cache_seconds", "10"}, {"plovik_ntp_servers", "ntp"}};
     TestSettingBundle second{{"plovik_max_cache_seconds", "20"}};
     Player player;
-    TesselConfig::setGlobalSettingsBundle(&forProcess);
     player.config.setSettingsBundle(nullptr);
-    EXPECT_EQ(TesselConfig::getGlobalCorvelConfig()->mMaxCacheSeconds.value, 5);
     player.config.setSettingsBundle(&first);
     Player().config.setSettingsBundle(&second);
+    EXPECT_EQ(TesselConfig::getGlobalCorvelConfig()->mMaxCacheSeconds.value, 10);
+    TesselConfig::setGlobalSettingsBundle(&forProcess);
+    Player().config.setSettingsBundle(&second);
     const auto settings = TesselConfig::getGlobalCorvelConfig();
-    EXPECT_EQ(settings->mMaxCacheSeconds.value, 10);
+    EXPECT_EQ(settings->mMaxCacheSeconds.value, 5);
     EXPECT_EQ(settings->mLoadInterval.value, 1);
+    EXPECT_EQ(settings->mNTPServers.value, "");
+    EXPECT_EQ(player.config.getCorvelConfig()->mMaxCacheSeconds.value, 10);
     EXPECT_EQ(player.config.getCorvelConfig()->mLoadInterval.value, 5000);
     EXPECT_EQ(player.config.getLoggerService().getPropertyBundle()->player.settingsInfo,
-              "plovik_max_cache_seconds:10");
+              "plovik_max_cache_seconds:10 plovik_ntp_servers:ntp");
 
     TesselConfig::setGlobalSettingsBundle(nullptr);
     EXPECT_EQ(TesselConfig::getGlobalCorvelConfig()->mMaxCacheSeconds.value, 0);
-    EXPECT_EQ(settings->mMaxCacheSeconds.value, 10);
+    EXPECT_EQ(settings->mMaxCacheSeconds.value, 5);
 }
 
 TEST(Config, KnowsWhenThePreparationHasToRun) {

@@ -87,6 +87,11 @@ bool TesselPlayerOnceConfig::setDirectIntOption(int32_t engineId, int32_t value)
     return true;
 }
 
+void TesselPlayerOnceConfig::clearDirectIntOptions() {
+    std::lock_guard lock(mMutex);
+    mDirectIntOptions.clear();
+}
+
 int32_t TesselPlayerOnceConfig::getIntOption(const TesselOptionKey& key, int32_t defaultValue) const {
     std::lock_guard lock(mMutex);
     const auto found = mIntOptions.find(key);

@@ -31,6 +31,7 @@ public:
     bool setFloatOption(const TesselOptionKey& key, float value, int32_t priority);
     bool setStringOption(const TesselOptionKey& key, const std::string& value, int32_t priority);
     bool setDirectIntOption(int32_t engineId, int32_t value);  // for ids without a key
+    void clearDirectIntOptions();
 
     int32_t getIntOption(const TesselOptionKey& key, int32_t defaultValue) const;
     std::string getStringOption(const TesselOptionKey& key, const std::string& defaultValue) const;

@@ -156,7 +156,7 @@ void TesselFerrioDecision::autoStartP2P() {
 
 void TesselFerrioDecision::settleSVCAgainstP2P() {
     const auto report = [this](SvcState state) {
-        mConfig.getLoggerService().getPropertyBundle()->player.svc.play = state;
+        mConfig.getLoggerService().getPropertyBundle()->play.svcPlay = state;
     };
     if (!mSituation.isSVCEnabled) return report(kSvcOff);
     if (mParams->SVCEnabled == 0) return report(kSvcNotInStream);

@@ -1,4 +1,8 @@
 // What is logged, measured and reported about a play, and the options that belong to no one part of it.
+#include <mutex>
+#include <optional>
+#include <utility>
+
 #include "core/base/TesselDeviceInfo.h"
 #include "core/base/TesselLogLine.h"
 #include "core/base/TesselUtils.h"
@@ -19,10 +23,37 @@ using base::TesselLog;
 constexpr int32_t kMinLogLength = 512;
 constexpr int32_t kFirstDirectId = 40000;
 
+// A value of the process that streams may change. The next stream without a wish brings the old one back.
+template <class T>
+class LentValue {
+public:
+    LentValue(T (*get)(), void (*set)(T)) : mGet(get), mSet(set) {}
+
+    void change(std::optional<T> wish) {
+        std::lock_guard lock(mMutex);
+        if (wish) {
+            if (!mBefore) mBefore = mGet();
+            mSet(*wish);
+        } else if (mBefore) {
+            mSet(*std::exchange(mBefore, std::nullopt));
+        }
+    }
+
+private:
+    T (*const mGet)();
+    void (*const mSet)(T);
+    std::mutex mMutex;  // guards mBefore
+    std::optional<T> mBefore;
+};
+
 // The log belongs to the process, so these hold for every player.
 void configLog(const StreamDataResolutionLevelSDKParam::Log& log) {
-    if (log.ConsoleLevel.hasValue()) TesselLog::setSDKLogLevel(TesselLog::LogLevel{log.ConsoleLevel.value()});
-    if (log.LogLength >= kMinLogLength) TesselLog::setMaxLogLength(log.LogLength);
+    using Level = TesselLog::LogLevel;
+    static auto& consoleLevel = *new LentValue<Level>(&TesselLog::getSDKLogLevel, &TesselLog::setSDKLogLevel);
+    static auto& length = *new LentValue<int32_t>(&TesselLog::getMaxLogLength, &TesselLog::setMaxLogLength);
+    consoleLevel.change(log.ConsoleLevel.hasValue() ? std::optional(Level{log.ConsoleLevel.value()})
+                                                    : std::nullopt);
+    length.change(log.LogLength >= kMinLogLength ? std::optional(log.LogLength.value()) : std::nullopt);
     TesselLog::setEnableRivlog(log.RivlogEnable != 0);
     TesselLog::setRivlogAsync(log.RivlogAsync != 0);
     TesselLog::setRivlogLevel(TesselLog::LogLevel{log.RivlogLevel.value()});
@@ -101,9 +132,8 @@ void configLine(const TesselOptionWriter& writer) {
     const auto stream = writer.config.getStreamInfo().getStreamInfo();
     reportLine(writer, stream->common);
     writer.write(MEDIA_PLAYER_DECRYPTION_KEY, stream->common.secret_key, kIfNotZero);
-    if (writer.sdk.MinTimeShift.hasValue())
-        writer.config.getPropertyConfig()->getters.setInt("SarnexKeyGetDravikMinTimeShift",
-                                                          writer.sdk.MinTimeShift);
+    writer.config.getPropertyConfig()->getters.setInt("SarnexKeyGetDravikMinTimeShift",
+                                                      writer.sdk.MinTimeShift);
 
     const bool ignoresStalls = writer.write(MEDIA_PLAYER_OPTION_ENABLE_IGNORE_BACKGROUND_RENDERSTALL,
                                             writer.remote.mEnableIgnoreBackgroundRenderStall, kIfOn);
@@ -168,6 +198,7 @@ void configThreads(const TesselOptionWriter& writer) {
 }
 
 void configDirectlyKeys(const TesselOptionWriter& writer) {
+    writer.config.getOnceConfig()->clearDirectIntOptions();  // those of the stream before
     const TesselJSONObject& entries = writer.sdk.directlyKeyJson.object();
     for (const std::string& name : entries.keys()) configDirectlyKey(writer, entries.optJSONObject(name));
     if (const std::string& list = writer.sdk.DirectlyKeyList; !list.empty())

@@ -217,7 +217,7 @@ void TesselLoggerPropertyBundle::markStreamReceived(int64_t timeMs) {
 void TesselLoggerPropertyBundle::markRetryError(int32_t code) {
     play.errors.isRecovering = true;
     play.errors.recoverStartTime = TesselTime::currentTimeMs();
-    player.lastErrorCode = session.code = code;
+    play.errors.lastCode = session.code = code;
 }
 
 void TesselLoggerPropertyBundle::addNetworkQualityBehavior(int32_t code) {

@@ -105,31 +105,10 @@ struct TesselLoggerPropertyBundle {
             bool enable = false;
             int32_t discardOffset = 0;
             int32_t discardInterval = 0;
-            int32_t play = -99;
         } svc;
 
-        struct PullRestart {
-            std::string cmd;
-            std::string mode;
-            int32_t code = 0;
-            std::string reason;
-        } pullRestart;
-
-        // How long the picture was shown in which way.
-        struct Display {
-            enum class Model { kInitial, kSmallWindow, kOther };
-            Model model = Model::kInitial;
-            int64_t countedUntil = 0;
-            int64_t initialPlayTime = 0;
-            int64_t smallWindowPlayTime = 0;
-            std::optional<int64_t> otherPlayTime;
-        } display;
-
+        enum class DisplayModel { kInitial, kSmallWindow, kOther } displayModel = DisplayModel::kInitial;
         bool isInRoom = false;
-        bool isFirstPlay = false;   // some session has shown a frame
-        int32_t lastErrorCode = 0;  // the last one that the retry policy handled
-        int32_t silenceCount = 0;   // numbers the silent stretches
-        int64_t silenceStartTime = -1;
     } player;
 
     // From the preparation of a play to the host's stop.
@@ -148,6 +127,7 @@ struct TesselLoggerPropertyBundle {
         std::string serverExprTag;
         std::string serverExprId;
         int32_t isFreeFlow = 0;
+        int32_t svcPlay = -99;
         int32_t usedDrm = -1;
         int32_t dravikTimeshift = -1;
         int32_t networkTimeout = -1;
@@ -221,6 +201,22 @@ struct TesselLoggerPropertyBundle {
         } startUp;
         bool hasFirstFrame = false;
         int64_t firstFrameTimestamp = 0;  // retries leave it alone
+        bool isFirstPlay = false;         // some session has shown a frame
+
+        struct PullRestart {
+            std::string cmd;
+            std::string mode;
+            int32_t code = 0;
+            std::string reason;
+        } pullRestart;
+
+        // How long the picture was shown in which way.
+        struct DisplayTimes {
+            int64_t countedUntil = 0;
+            int64_t initial = 0;
+            int64_t smallWindow = 0;
+            std::optional<int64_t> other;
+        } displayTimes;
 
         // What the encoder says about itself in the stream's metadata.
         struct PushClient {
@@ -271,6 +267,8 @@ struct TesselLoggerPropertyBundle {
             float volumeSetting = -1;
             int32_t timescaleEnable = -1;
             bool isSilenceChecked = false;
+            int32_t silenceCount = 0;  // numbers the silent stretches
+            int64_t silenceStartTime = -1;
             TesselSeries<std::pair<int32_t, base::TesselJSONObject>> silentVoiceEvents;  // by their number
             std::string metricInfoBefore = kNoText;
             std::string metricInfoAfter = kNoText;
@@ -497,7 +495,8 @@ struct TesselLoggerPropertyBundle {
         } sei;
 
         struct Errors {
-            int32_t code = 0;  // 0 again at each first frame
+            int32_t code = 0;      // 0 again at each first frame
+            int32_t lastCode = 0;  // the last one that the retry policy handled
             int32_t retryCount = 0;
             int32_t renderFailType = 0;
             bool isRecovering = false;

@@ -31,7 +31,7 @@ public:
     TESSEL_VALUE(int32_t, gop, 4);
     TESSEL_VALUE(int32_t, EnableBrevanFastOpen, 0);  // no effect
     TESSEL_VALUE(int32_t, MaxCacheSeconds, -1);
-    TESSEL_VALUE(int32_t, MinTimeShift, 60);  // counts only when given
+    TESSEL_VALUE(int32_t, MinTimeShift, 60);
     TESSEL_VALUE(int64_t, StartPlayAudioBufferThreshold, -1);
     TESSEL_VALUE(int64_t, StartPlayAudioBufferWaitTime, 2000);
     TESSEL_VALUE(int32_t, FastOpenDuration, -1);

@@ -42,6 +42,7 @@ bool TesselStreamInfo::setStreamData(std::string text) {
     data.clear();
     common.clear();
     mText = std::move(text);
+    mIsAltered = false;
     const auto count = static_cast<size_t>(fromJSON(object));
     TESSEL_LOGD(this, "stream info size: %zu", count);
     return true;

@@ -19,7 +19,7 @@ using SDKParam = StreamDataResolutionLevelSDKParam;
 namespace {
 
 int32_t vbitrateOf(const SDKParam& settings, TesselResolution resolution) {
-    const int32_t bitrate = settings.isValid() ? settings.vbitrate.value() : -1;
+    const int32_t bitrate = settings.vbitrate;
     return resolution == TesselResolution::ORIGIN && bitrate <= 0 ? settings.TargetOriginBitRate : bitrate;
 }
 
@@ -67,6 +67,7 @@ bool TesselStreamInfoWrapper::disableResolution(TesselResolution resolution) {
         StreamDataResolution& record = info.data.at(resolution);
         if (record.getResolution() != resolution || !record.isValid()) return false;
         record.fromJSON(TesselJSONObject::EMPTY());
+        info.markAltered();
         return true;
     });
 }
@@ -75,8 +76,13 @@ void TesselStreamInfoWrapper::setSDKParam(TesselResolution resolution, TesselLev
                                           std::shared_ptr<const SDKParam> settings) {
     change([&](TesselStreamInfo& info) {
         info.data.at(resolution).at(level).setSDKParam(std::move(settings));
+        info.markAltered();
         return true;
     });
+}
+
+void TesselStreamInfoWrapper::restore() {
+    if (getStreamInfo()->isAltered()) change([](TesselStreamInfo& info) { return info.restoreStreamData(); });
 }
 
 std::string TesselStreamInfoWrapper::getUrl(TesselResolution resolution, TesselLevel level,
@@ -132,13 +138,11 @@ int32_t TesselStreamInfoWrapper::getGop(TesselResolution resolution, TesselLevel
 }
 
 std::string TesselStreamInfoWrapper::getVCodec(TesselResolution resolution, TesselLevel level) const {
-    const auto settings = getSDKParam(resolution, level);
-    return settings->isValid() ? settings->VCodec.value() : std::string();
+    return getSDKParam(resolution, level)->VCodec;
 }
 
 bool TesselStreamInfoWrapper::isSDKParamFlagSet(TesselResolution resolution, TesselLevel level) const {
-    const auto settings = getSDKParam(resolution, level);
-    return settings->isValid() && settings->drType.value() == "hdr";
+    return getSDKParam(resolution, level)->drType.value() == "hdr";
 }
 
 int32_t TesselStreamInfoWrapper::getVBitrate(TesselResolution resolution, TesselLevel level) const {
@@ -146,8 +150,7 @@ int32_t TesselStreamInfoWrapper::getVBitrate(TesselResolution resolution, Tessel
 }
 
 std::string TesselStreamInfoWrapper::getResolutionText(TesselResolution resolution, TesselLevel level) const {
-    const auto settings = getSDKParam(resolution, level);
-    return settings->isValid() ? settings->resolution.value() : std::string();
+    return getSDKParam(resolution, level)->resolution;
 }
 
 std::string TesselStreamInfoWrapper::getQuery() const {

@@ -14,8 +14,9 @@
 
 namespace tesselplayer::module {
 
-// The player's thread changes the stream data, any thread may read it. Each change publishes a new record;
-// whoever holds settings or the whole record keeps reading the one it got.
+// The player's thread changes the stream data, any thread may read and copy it. Each change publishes a new
+// record; whoever holds settings or the whole record keeps reading the one it got, and so does a copy of
+// this.
 //
 // A resolution of NONE or an unknown one means origin, a level other than BACKUP the main line, unless a
 // function says something else. What isn't there reads as an empty text, false, 0 or -1.
@@ -26,9 +27,11 @@ public:
     // Player's thread
     bool setStreamData(std::string text);  // see TesselStreamInfo
     void reset();  // empty from now on, but the old addresses can be read until the next setStreamData
-    bool disableResolution(TesselResolution resolution);  // until then too; false when it isn't there
+    // These two hold until then too, or until restore.
+    bool disableResolution(TesselResolution resolution);  // false when it isn't there
     void setSDKParam(TesselResolution resolution, TesselLevel level,
                      std::shared_ptr<const StreamDataResolutionLevelSDKParam> settings);
+    void restore();  // as the text says
 
     // Any thread
     std::shared_ptr<const TesselStreamInfo> getStreamInfo() const { return mInfo.get(); }

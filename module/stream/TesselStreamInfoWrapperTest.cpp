@@ -211,6 +211,17 @@ TEST(StreamInfo, SpreadsCommonSettingsByLine) {
     EXPECT_EQ(info.getSDKParam(HD, kBackup)->fps, 60);
 }
 
+TEST(StreamInfo, ReadsWhatALineCarriesFromTheCommonSettingsToo) {
+    TesselStreamInfoWrapper info;
+    ASSERT_TRUE(info.setStreamData(R"({"common": {"common_sdk_params": {
+        "VCodec": "vvrix", "drType": "hdr", "vbitrate": 2000, "resolution": "1280x720"}},
+        "data": {"hd": {"main": {"flv": "http://h/a.flv"}}}})"));
+    EXPECT_EQ(info.getVCodec(HD, kMain), "vvrix");
+    EXPECT_TRUE(info.isSDKParamFlagSet(HD, kMain));
+    EXPECT_EQ(info.getVBitrate(HD, kMain), 2000);
+    EXPECT_EQ(info.getResolutionText(HD, kMain), "1280x720");
+}
+
 TEST_F(StreamInfoWrapper, ReadsTheCommonSection) {
     EXPECT_EQ(mInfo.getQuery(), "a=1&room=7301");
     EXPECT_EQ(mInfo.getTs(), 1893369600);

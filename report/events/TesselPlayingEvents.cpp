@@ -97,8 +97,8 @@ constexpr Field kAbrSession[] = {
 };
 
 constexpr Field kPullRestart[] = {
-    FIELD("cmd", s.player.pullRestart.cmd),
-    FIELD("mode", s.player.pullRestart.mode),
+    FIELD("cmd", s.play.pullRestart.cmd),
+    FIELD("mode", s.play.pullRestart.mode),
 };
 
 const char* stallReason(int64_t reason) {
@@ -326,7 +326,7 @@ Json makePullRestartRecmd(const Sources& s) { return makeEvent(Kind::kPullRestar
 
 Json makePullRestart(const Sources& s) {
     Json event = makeEvent(Kind::kPullRestart, s, {kPullRestart});
-    const auto& restart = s.player.pullRestart;
+    const auto& restart = s.play.pullRestart;
     if (restart.code != 0 || !restart.reason.empty())
         event.put("code", restart.code).put("reason", restart.reason);
     else

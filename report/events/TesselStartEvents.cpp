@@ -191,8 +191,8 @@ Json makePullRestartSuccess(const Sources& s, int64_t stallTime) {
     Json event = makePlayFirstFrame(s, 0, stallTime == -1 ? s.now - s.log.start : stallTime);
     stamp(event, Kind::kPullRestartSuccess);
     event.put("start", s.session.start)
-        .put("cmd", s.player.pullRestart.cmd)
-        .put("mode", s.player.pullRestart.mode);
+        .put("cmd", s.play.pullRestart.cmd)
+        .put("mode", s.play.pullRestart.mode);
     return event;
 }
 

@@ -90,9 +90,9 @@ constexpr Field kSessionDetails[] = {
     FIELD("switch_default_detail", s.play.networkSwitch.defaultDetail),
     FIELD("switch_default_result", s.play.networkSwitch.defaultResult),
 
-    FIELD("initial_play_time", s.player.display.initialPlayTime),
-    FIELD("small_window_play_time", s.player.display.smallWindowPlayTime),
-    FIELD_IF(s.player.display.otherPlayTime, "display_model_other_time", *s.player.display.otherPlayTime),
+    FIELD("initial_play_time", s.play.displayTimes.initial),
+    FIELD("small_window_play_time", s.play.displayTimes.smallWindow),
+    FIELD_IF(s.play.displayTimes.other, "display_model_other_time", *s.play.displayTimes.other),
     FIELD("preview_play_time", 0),
     FIELD("preview_preplay_play_time", 0),
     FIELD("inner_play_time", 0),
@@ -107,15 +107,15 @@ constexpr Field kSessionRenderStalls[] = {
 
 constexpr Field kSessionOnly[] = {
     FIELD("stop_time", s.now),
-    FIELD("is_first_play", s.player.isFirstPlay),
-    FIELD("svc_play", s.player.svc.play),
+    FIELD("is_first_play", s.play.isFirstPlay),
+    FIELD("svc_play", s.play.svcPlay),
     FIELD("sdk_params", s.play.sdkParams),
 };
 
 constexpr Field kMergedSessionOnly[] = {
     FIELD("session_stop_time", s.now),
     FIELD("session_stop_duration_time", s.now - s.identity.startTime),
-    FIELD("session_stop_is_first_play", int{s.player.isFirstPlay}),
+    FIELD("session_stop_is_first_play", int{s.play.isFirstPlay}),
     FIELD("session_stop_enable_low_latency_flv", s.play.buffering.enableLowLatencyFlv),
     FIELD("session_stop_live_stream_session_id", s.play.sessionId),
     FIELD("http_substream_size", ifProxied(s, s.play.ferrio.httpSubstreamSize)),
@@ -149,7 +149,7 @@ constexpr Field kTavroSession[] = {
     FIELD("tavro_first_frame_time_info", s.log.tavroFirstFrameTimeInfo),
     FIELD("sdk_session_stop", s.now),
     FIELD("retry", s.play.errors.retryCount),
-    FIELD("error_code", s.player.lastErrorCode),
+    FIELD("error_code", s.play.errors.lastCode),
     FIELD_IF(!s.play.serverExprTag.empty(), "server_expr_tag", s.play.serverExprTag),
     FIELD_IF(!s.play.serverExprId.empty(), "server_expr_id", s.play.serverExprId),
 };

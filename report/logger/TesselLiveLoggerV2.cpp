@@ -152,7 +152,7 @@ void TesselLiveLoggerV2::onPlayError(int32_t code, const std::string& info) {
     s->snapshot(Snapshot::kStop);
     s->emit(events::makePlayError(s->sources(), code, info));
     s->play.errors.code = code;
-    if (s->play.rtc.isRtcPlay()) s->player.lastErrorCode = code;
+    if (s->play.rtc.isRtcPlay()) s->play.errors.lastCode = code;
 }
 
 void TesselLiveLoggerV2::onRetry(int32_t code) {
@@ -194,8 +194,8 @@ void TesselLiveLoggerV2::onSwitchUrl(const std::string& lastUrl, const std::stri
 
 void TesselLiveLoggerV2::onPullRestartRecmd(const std::string& cmd, const std::string& mode) {
     const auto s = lock();
-    s->player.pullRestart.cmd = cmd;
-    s->player.pullRestart.mode = mode;
+    s->play.pullRestart.cmd = cmd;
+    s->play.pullRestart.mode = mode;
     s->emit(events::makePullRestartRecmd(s->sources()));
 }
 
@@ -259,20 +259,20 @@ void TesselLiveLoggerV2::onRecvedSPSPPSTime(const std::string& info) {
 
 void TesselLiveLoggerV2::onSilenceStart() {
     const auto s = lock();
-    ++s->player.silenceCount;
-    s->player.silenceStartTime = s->now();
-    TESSEL_LOGD(mId, "silence start: %ld", s->player.silenceStartTime);
+    ++s->play.audio.silenceCount;
+    s->play.audio.silenceStartTime = s->now();
+    TESSEL_LOGD(mId, "silence start: %ld", s->play.audio.silenceStartTime);
 }
 
 void TesselLiveLoggerV2::onSilenceEnd(int32_t averageDb) {
     const auto s = lock();
-    const int64_t start = s->player.silenceStartTime;
+    const int64_t start = s->play.audio.silenceStartTime;
     TesselJSONObject stretch;
     stretch.put("start_time", start)
         .put("duration", timeBetween(start, s->now()))
         .put("average_db", averageDb);
     TESSEL_LOGD(mId, "silence end: %s", stretch.toString(4).c_str());
-    s->play.audio.silentVoiceEvents.add({s->player.silenceCount, std::move(stretch)});
+    s->play.audio.silentVoiceEvents.add({s->play.audio.silenceCount, std::move(stretch)});
 }
 
 void TesselLiveLoggerV2::updateAudioMetricInfo(const std::string& audioMetricInfo, int32_t isAfterEffect) {
@@ -338,7 +338,7 @@ void TesselLiveLoggerV2::setRoomState(int32_t roomState) {
 }
 
 void TesselLiveLoggerV2::setDisplayModel(const std::string& model) {
-    using Model = TesselLoggerPropertyBundle::Player::Display::Model;
+    using Model = TesselLoggerPropertyBundle::Player::DisplayModel;
     constexpr std::pair<const char*, Model> kModels[] = {
         {"display_model_inital", Model::kInitial},
         {"display_model_small_window", Model::kSmallWindow},
@@ -347,7 +347,7 @@ void TesselLiveLoggerV2::setDisplayModel(const std::string& model) {
     const auto s = lock();
     s->countDisplayTime(s->now());
     for (const auto& [name, value] : kModels)
-        if (model == name) s->player.display.model = value;
+        if (model == name) s->player.displayModel = value;
 }
 
 void TesselLiveLoggerV2::onPreviewStatusChanged(int32_t status) {

@@ -38,7 +38,7 @@ void reportSessionFirstFrame(TesselLoggerState& s) {
         TESSEL_LOGE(s.id, "miss SessionBundle, something wrong");
         return;
     }
-    s.identity.hasFirstFrame = s.player.isFirstPlay = true;
+    s.identity.hasFirstFrame = s.play.isFirstPlay = true;
     if (s.play.firstPlaySessionId.empty())
         s.play.firstPlaySessionId = s.identity.sessionId.empty() ? kNoText : s.identity.sessionId;
     s.session.succElapse = s.session.firstFrameRenderEnd - s.identity.startTime;
@@ -101,8 +101,8 @@ void TesselLiveLoggerV2::onPullRestartFirstFrame(int64_t stallTime) {
     const auto s = lock();
     takeFirstFrame(*s, s->now());
     s->emit(events::makePullRestartSuccess(s->sources(), stallTime));
-    s->player.pullRestart.cmd.clear();
-    s->player.pullRestart.mode.clear();
+    s->play.pullRestart.cmd.clear();
+    s->play.pullRestart.mode.clear();
 }
 
 void TesselLiveLoggerV2::setWaitTimeAfterFirstFrame(int64_t ms) {

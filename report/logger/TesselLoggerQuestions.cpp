@@ -27,7 +27,7 @@ void putRealTimeFirstFrame(TesselJSONObject& out, const TesselLoggerState& s) {
         .put("sdk_dns_analysis_end", s.log.sdkDnsAnalysisEnd)
         .put("first_video_package_end", s.number(MEDIA_PLAYER_OPTION_RECEIVE_FIRST_VIDEO_FRAME_TIME, -1))
         .put("first_video_frame_decode_end", s.number(MEDIA_PLAYER_OPTION_DECODE_FIRST_VIDEO_FRAME_TIME, -1))
-        .put("first_frame_render_end", s.play.firstFrameTimestamp)
+        .put("first_frame_render_end", s.log.firstFrameRenderEnd)
         .put("retry_count", s.play.errors.retryCount);
 
     const auto putConnection = [&](int64_t dnsEnd, int64_t connectEnd, int64_t firstPacket) {

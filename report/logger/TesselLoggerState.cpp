@@ -95,18 +95,18 @@ void TesselLoggerState::updateRenderFailType() {
 }
 
 void TesselLoggerState::countDisplayTime(int64_t time) {
-    Player::Display& display = player.display;
-    const int64_t since = std::max(std::exchange(display.countedUntil, time), session.firstFrameRenderEnd);
+    Play::DisplayTimes& times = play.displayTimes;
+    const int64_t since = std::max(std::exchange(times.countedUntil, time), session.firstFrameRenderEnd);
     if (!session.isStreamReceived) return;
-    switch (display.model) {
-        case Player::Display::Model::kInitial:
-            display.initialPlayTime += time - since;
+    switch (player.displayModel) {
+        case Player::DisplayModel::kInitial:
+            times.initial += time - since;
             break;
-        case Player::Display::Model::kSmallWindow:
-            display.smallWindowPlayTime += time - since;
+        case Player::DisplayModel::kSmallWindow:
+            times.smallWindow += time - since;
             break;
-        case Player::Display::Model::kOther:
-            display.otherPlayTime = display.otherPlayTime.value_or(0) + time - since;
+        case Player::DisplayModel::kOther:
+            times.other = times.other.value_or(0) + time - since;
             break;
     }
 }
@@ -122,7 +122,7 @@ void TesselLoggerState::recordFlow(Json flowInfo, bool keep) {
         .interval = std::max<int64_t>(timeBetween(session.lastFlowUpdateTime, now()), 0),
         .playSizeDelta = log.videoPlaySize - session.lastFlowPlaySize,
         .downloadSizeDelta = log.totalDownloadSize - session.lastFlowDownloadSize,
-        .svcPlay = player.svc.play,
+        .svcPlay = play.svcPlay,
         .resolution = resolutionToString(config.getResolution()),
         .codecType = play.video.codecType,
         .format = formatToString(play.address.playFormat),

@@ -21,8 +21,23 @@
 
 namespace tesselplayer::module {
 
+// What the logger itself finds out about a play; it lives as long as the bundle's play.
+struct TesselLoggerPlayRecord {
+    TesselLogBundle log;
+    std::optional<TesselLogBundle> startLog;  // as the session that showed the play's first frame left it
+    TesselLoggerSessionBundle identity;
+    base::TesselJSONObject lastPlayingEvent;
+
+    TesselSeiIndexCheck seiIndexes;
+    TesselTransInfoCheck transInfo;
+    TesselFlowAccount flow;
+    TesselSyncEpisodes renderOutOfSync{"render"};
+    TesselSyncEpisodes postProcessOutOfSync{"post process"};
+    int64_t receiveOutOfSyncMs = 0;
+};
+
 // Everything here needs the mutex held.
-struct TesselLoggerState : TesselLoggerPropertyBundle {
+struct TesselLoggerState : TesselLoggerPropertyBundle, TesselLoggerPlayRecord {
     using Json = base::TesselJSONObject;
     using Snapshot = TesselLogBundle::Snapshot;
 
@@ -66,19 +81,8 @@ struct TesselLoggerState : TesselLoggerPropertyBundle {
     std::weak_ptr<orvane::OrvaneObserver> observer;
     std::weak_ptr<TesselEventLog> eventLog;
 
-    TesselLogBundle log;
-    std::optional<TesselLogBundle> startLog;  // as the session that showed the play's first frame left it
-    TesselLoggerSessionBundle identity;
     TesselHeldStops heldStops;
-    Json lastPlayingEvent;
-
     TesselFrameDelayMetrics frameDelays;
-    TesselSeiIndexCheck seiIndexes;
-    TesselTransInfoCheck transInfo;
-    TesselFlowAccount flow;
-    TesselSyncEpisodes renderOutOfSync{"render"};
-    TesselSyncEpisodes postProcessOutOfSync{"post process"};
-    int64_t receiveOutOfSyncMs = 0;  // over the logger's life
 };
 
 }  // namespace tesselplayer::module

@@ -194,15 +194,9 @@ void TesselLiveLoggerV2::onMediaPlayerStopLeaked() { onMediaPlayerRelease(nullpt
 
 void TesselLiveLoggerV2::resetBundles() {
     const auto s = lock();
-    forgetSession(*s);
     s->reset();
-    s->log = {};
-    s->startLog.reset();
-    s->seiIndexes = {};
+    static_cast<TesselLoggerPlayRecord&>(*s) = {};
     s->frameDelays.reset();
-    // With session reports off no last playing report has taken these.
-    s->renderOutOfSync.takeDuration(s->now());
-    s->postProcessOutOfSync.takeDuration(s->now());
 }
 
 }  // namespace tesselplayer::module
