@@ -65,10 +65,8 @@ void mixFamilies(std::vector<HostAddress>& addresses) {
     const auto isOfFirstFamily = [family = addresses.front().storage.ss_family](const HostAddress& address) {
         return address.storage.ss_family == family;
     };
-    const auto others = std::ranges::stable_partition(addresses, isOfFirstFamily);
-    size_t place = 1;
-    for (auto other = others.begin(); other != others.end() && place < addresses.size();
-         ++other, place += 2) {
+    auto other = std::stable_partition(addresses.begin(), addresses.end(), isOfFirstFamily);
+    for (size_t place = 1; other != addresses.end() && place < addresses.size(); ++other, place += 2) {
         const auto target = addresses.begin() + static_cast<ptrdiff_t>(place);
         if (target < other) std::rotate(target, other, other + 1);
     }

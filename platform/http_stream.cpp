@@ -163,9 +163,7 @@ HttpFailure failureOf(CURLcode code) {
 
 // While the process ends, the stream falls silent: a failure would still reach the host, and mean nothing.
 HttpFailure awaitInterrupt(const Interrupter& interrupter) {
-    constexpr int kLookEveryMs = 100;  // when there is no descriptor
-    pollfd interrupt = {interrupter.descriptor(), POLLIN, 0};
-    while (!interrupter.isSet()) poll(&interrupt, 1, kLookEveryMs);
+    while (!interrupter.isSet()) interrupter.sleepFor(std::chrono::hours(1));
     return HttpFailure::kInterrupted;
 }
 
@@ -378,6 +376,11 @@ size_t HttpStream::Transfer::take(std::span<uint8_t> out) {
         mTaken = 0;
     }
     return count;
+}
+
+std::string resolveUrl(const std::string& document, const std::string& address) {
+    Url url(document);
+    return url.set(CURLUPART_URL, address) ? url.get(CURLUPART_URL) : "";
 }
 
 HttpStream::HttpStream(const HttpSettings& settings, const Interrupter& interrupter, HttpObserver& observer)

@@ -63,6 +63,9 @@ enum class HttpFailure {
     kStatus,  // an answer other than 2xx
 };
 
+// What the address means in a document from there; empty when that is no address.
+std::string resolveUrl(const std::string& document, const std::string& address);
+
 // The transfer goes on only inside its operations: while nobody reads, TCP holds the server back. No proxy is
 // used, and redirects lead to http(s) only.
 class HttpStream {

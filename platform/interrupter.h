@@ -1,9 +1,11 @@
 // Lets any thread break another thread's blocking input, at once or when a time is up.
 #pragma once
 
+#include <poll.h>
 #include <sys/timerfd.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <mutex>
@@ -35,6 +37,15 @@ public:
 
     bool isSet() const { return mIsSet || isOverdue(); }
     bool isOverdue() const { return mDeadline != kNever && now() >= mDeadline; }
+    void sleepFor(std::chrono::milliseconds time) const {  // or until it is set
+        constexpr std::chrono::milliseconds kLookEvery{100};  // when there is no descriptor
+        const auto end = std::chrono::steady_clock::now() + time;
+        pollfd interrupt = {mDescriptor, POLLIN, 0};
+        for (auto left = time; left.count() > 0 && !isSet();) {
+            poll(&interrupt, 1, static_cast<int>(std::min(left, kLookEvery).count()));
+            left = std::chrono::ceil<std::chrono::milliseconds>(end - std::chrono::steady_clock::now());
+        }
+    }
     int descriptor() const { return mDescriptor; }  // readable while set; -1 when the system had none left
 
 private:

@@ -103,6 +103,7 @@ InputContext AVFormater::makeInputContext(const std::string& url) {
     InputContext context{httpSettingsOf(*this), mInterrupter, mReporter};
     context.http.headers = headerLines(getStrConfigValue(option::kHttpHeaders).toStdString());
     context.http.origin = url;
+    context.takesPlaylists = getStrConfigValue(option::kStreamFormat).toStdString() != "flv";
     context.liveStartIndex = getIntValue(option::kLiveStartIndex, context.liveStartIndex);
     context.onAnswered = [this] {
         const int32_t limitMs = panelInt(option::kBufferingTimeout);

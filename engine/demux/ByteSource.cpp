@@ -136,6 +136,7 @@ Scheme schemeOf(const std::string& url) {
 
 int32_t ByteSource::open(const std::string& url, const InputContext& context,
                          std::unique_ptr<ByteSource>* out) {
+    if (context.openInstead) return context.openInstead(url, out);
     const auto keep = [out](auto source, auto... arguments) {
         const int32_t result = source->open(arguments...);
         if (result == 0) *out = std::move(source);

@@ -21,13 +21,19 @@ namespace com::zq::qxm::player {
 // The time-outs and the trust that a player's options ask for; no headers.
 platform::HttpSettings httpSettingsOf(AVValue& options);
 
+class ByteSource;
+
 // What all the sources of one input share. It outlives them.
 struct InputContext {
     platform::HttpSettings http;
     const platform::Interrupter& interrupter;
     platform::HttpObserver& observer;
+    bool takesPlaylists = true;
+    bool wantsSubtitles = false;            // and nothing else
     int32_t liveStartIndex = -3;            // the segment of a live playlist to begin with
     std::function<void()> onAnswered = {};  // before the first byte of the media is awaited
+    // Stands in for the network and the disk, in tests.
+    std::function<int32_t(const std::string& url, std::unique_ptr<ByteSource>* out)> openInstead = {};
 
     AVIOInterruptCB libraryInterrupt() const;  // the interrupter, as the media library asks it
 };

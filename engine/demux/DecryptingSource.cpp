@@ -32,7 +32,7 @@ int64_t DecryptingSource::readSome(std::span<uint8_t> out) {
     return count;
 }
 
-int32_t DecryptingSource::seekTo(int64_t position) { return mEncrypted->seek(position); }
+int32_t DecryptingSource::seekTo(int64_t /*position*/) { return error::kInvalidData; }
 
 size_t DecryptingSource::readyBytes() const {
     return mIsAtEnd ? mPlain.size() : mPlain.size() - std::min(mPlain.size(), kBlockSize);

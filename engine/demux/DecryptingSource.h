@@ -15,7 +15,7 @@ public:
     static constexpr size_t kBlockSize = 16;
     using Block = std::array<uint8_t, kBlockSize>;
 
-    // A segment that is a range of its file ends at `end`; 0 means that it ends with the file.
+    // It begins at the file's position, and ends at `end`; 0 means that it ends with the file.
     DecryptingSource(std::unique_ptr<ByteSource> encrypted, const Block& key, const Block& iv, int64_t end);
 
     int64_t size() const override { return -1; }
@@ -23,7 +23,7 @@ public:
 
 private:
     int64_t readSome(std::span<uint8_t> out) override;
-    int32_t seekTo(int64_t position) override;  // only to where the segment begins, before the first read
+    int32_t seekTo(int64_t position) override;
 
     int32_t decryptMore();
     size_t readyBytes() const;

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "engine/demux/FlvDemuxer.h"
+#include "engine/demux/HlsDemuxer.h"
 #include "engine/demux/LibraryDemuxer.h"
 #include "runtime/engine/AVNumbers.h"
 
@@ -22,6 +23,10 @@ int32_t Demuxer::open(const std::string& url, const InputContext& context, std::
     };
     if (memcmp(signature, "FLV", sizeof(signature)) == 0)
         return keep(std::make_unique<FlvDemuxer>(std::move(source)));
+    if (Playlist::isIn(*source)) {
+        if (!context.takesPlaylists) return error::kInvalidData;
+        return keep(std::make_unique<HlsDemuxer>(std::move(source), context));
+    }
     return keep(std::make_unique<LibraryDemuxer>(std::move(source), context));
 }
 

@@ -1,14 +1,18 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include "engine/demux/FlvDemuxer.h"
+#include "engine/demux/LibraryDemuxer.h"
 #include "engine/demux/LibraryObjects.h"
 #include "engine/demux/NalUnits.h"
 #include "engine/demux/TestInput.h"
+#include "engine/demux/TestRemux.h"
 #include "engine/demux/Timeline.h"
 #include "runtime/engine/AVNumbers.h"
 #include "runtime/engine/AVSource.h"
 #include "tests/support/LiveOrigin.h"
+#include "tests/support/TemporaryFolder.h"
 
 extern "C" {
 #include <libavutil/aes.h>
@@ -207,6 +211,206 @@ TEST(Demuxer, PassesOverPlaylistsThatListNothing) {
         const Content content = readAll(*input.demuxer);
         EXPECT_EQ(content.result, Demuxer::kEnd);
         EXPECT_EQ(content.dts[AVSource::kVideo].size(), 250u);
+    }
+}
+
+TEST(Demuxer, PlaysSoundThatHasAPlaylistOfItsOwn) {
+    test::TemporaryFolder folder;
+    constexpr Remux::Part kNothing = {INT64_MAX};
+    remux(TEST_MEDIA_DIR "/h264_aac.flv", folder.path() / "pictures.ts", {"mpegts", "", 0, {}, kNothing});
+    remux(TEST_MEDIA_DIR "/h264_aac.flv", folder.path() / "sound.ts", {"mpegts", "", 0, kNothing, {}});
+    const std::string pictures = test::readFile(folder.path() / "pictures.ts");
+    const std::string sound = test::readFile(folder.path() / "sound.ts");
+    const auto listOf = [](const std::string& name) {
+        return "#EXTM3U\n#EXT-X-TARGETDURATION:10\n#EXTINF:10,\n" + name + "\n#EXT-X-ENDLIST\n";
+    };
+
+    // The frames of AAC without a container, after a tag with the time of the first.
+    LibraryDemuxer plain(std::make_unique<MemorySource>(sound, "", false), TestInput().context);
+    ASSERT_EQ(plain.open(), 0);
+    std::string frames;
+    int64_t firstMs = -1;
+    for (PacketPtr packet = makePacket(); plain.read(packet.get()) == Demuxer::kPacket;
+         av_packet_unref(packet.get())) {
+        if (firstMs < 0) firstMs = packet->pts;
+        frames += asText(bytesOf(*packet));
+    }
+    std::string tag = "ID3\4\0\0\0\0\0\x3FPRIV\0\0\0\x35\0\0com.apple.streaming.transportStreamTimestamp\0"s;
+    for (int shift = 56; shift >= 0; shift -= 8) tag += static_cast<char>(firstMs * 90 >> shift);
+
+    LiveOrigin origin;
+    origin.addFile("pictures.ts", pictures);
+    origin.addFile("pictures.m3u8", listOf("pictures.ts"));
+    origin.addFile("a.m3u8",
+                   "#EXTM3U\n#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID=\"a\",NAME=\"a, b\",URI=\"sound.m3u8\"\n"
+                   "#EXT-X-STREAM-INF:AUDIO=\"a\",BANDWIDTH=1\npictures.m3u8\n");
+    const Content expected = readFlv(test::readFile(TEST_MEDIA_DIR "/h264_aac.flv"));
+    for (const auto& [name, bytes] : {std::pair("sound.ts", sound), {"sound.aac", tag + frames}}) {
+        SCOPED_TRACE(name);
+        origin.addFile(name, bytes);
+        origin.addFile("sound.m3u8", listOf(name));
+        TestInput input;
+        ASSERT_EQ(input.open(origin.url("/file/a.m3u8")), 0);
+        for (const int64_t seekMs : {-1, 0}) {
+            if (seekMs >= 0) {
+                ASSERT_EQ(input.demuxer->seek(seekMs), 0);
+            }
+            const Content content = readAll(*input.demuxer);
+            EXPECT_EQ(content.result, Demuxer::kEnd);
+            for (const int32_t kind : {AVSource::kVideo, AVSource::kAudio}) {
+                EXPECT_NEAR(content.dts[kind].size(), expected.dts[kind].size(), 5);
+                EXPECT_NEAR(content.dts[kind].back(), expected.dts[kind].back(), 150);
+            }
+        }
+    }
+}
+
+TEST(Demuxer, PlaysTheWholeSoundBehindATag) {
+    FlvDemuxer flv(std::make_unique<MemorySource>(test::readFile(TEST_MEDIA_DIR "/sound_mp3_24_khz.flv")));
+    ASSERT_EQ(flv.open(), 0);
+    std::string file = "ID3\4\0\0\0\0\0\x10TIT2\0\0\0\6\0\0\3Title"s;
+    size_t frames = 0;
+    const PacketPtr packet = makePacket();
+    for (int32_t result; (result = flv.read(packet.get())) >= 0 && result != Demuxer::kEnd;
+         av_packet_unref(packet.get())) {
+        if (result != Demuxer::kPacket || packet->stream_index != AVSource::kAudio) continue;
+        file += asText(bytesOf(*packet));
+        ++frames;
+    }
+    LiveOrigin origin;
+    origin.addFile("a.mp3", file);
+    TestInput input;
+    ASSERT_EQ(input.open(origin.url("/file/a.mp3")), 0);
+    EXPECT_GT(frames, 40u);
+    EXPECT_NEAR(readAll(*input.demuxer).dts[AVSource::kAudio].size(), frames, 2);
+}
+
+TEST(Demuxer, APlaylistThatMakesNoSenseNeitherCrashesNorFloods) {
+    const std::string head = "#EXTM3U\n", segment = "#EXTINF:0,\nhls_ts/seg00.ts\n", end = "#EXT-X-ENDLIST\n";
+    const std::string variant = "#EXT-X-STREAM-INF:BANDWIDTH=1\n", loop = variant + "b.m3u8\n";
+    const struct {
+        const char* name;
+        std::vector<std::string> answers;  // to one request after the other
+        bool isPlayed;
+    } cases[] = {
+        {"encrypted in samples, from the second segment on",
+         {head + segment + "#EXT-X-KEY:METHOD=SAMPLE-AES,URI=\"key\"\n" + segment + end},
+         false},
+        {"segments and variants", {head + segment + loop}, false},
+        {"a variant without an address", {head + segment + variant}, true},
+        {"segments that turn into variants", {head + segment, head + loop}, true},
+        {"segments that turn into nothing", {head + segment, head + "#EXTINF:,\n"}, true},
+        {"a segment that is a playlist", {head + "#EXTINF:,\nb.m3u8\n", head + "#EXTINF:,\n"}, false},
+        {"numbers that go back", {head + "#EXT-X-MEDIA-SEQUENCE:9\n" + segment, head + segment}, true},
+        {"numbers beyond reason",
+         {head + "#EXT-X-MEDIA-SEQUENCE:9223372036854775807\n#EXTINF:1e999,\nhls_ts/seg00.ts\n"},
+         true},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        LiveOrigin origin;
+        std::vector<std::string> names;
+        for (const std::string& answer : c.answers) {
+            names.push_back("answer" + std::to_string(names.size()));
+            origin.addFile(names.back(), answer);
+        }
+        origin.setAnswer("/file/a.m3u8", {.files = names});
+        origin.addFile("b.m3u8", head + "#EXTINF:\n");
+        TestInput input;
+        input.interrupter.setAfter(std::chrono::milliseconds(1200));
+        const int32_t result = input.open(origin.url("/file/a.m3u8"));
+        EXPECT_EQ(result == 0, c.isPlayed) << result;
+        if (result == 0) {
+            EXPECT_GE(readAll(*input.demuxer).dts[AVSource::kVideo].size(), 40u);
+        }
+        EXPECT_LE(origin.requests().size(), 12u);
+    }
+}
+
+// Answers with the beginning, and then the same again and again.
+class EndlessSource final : public ByteSource {
+public:
+    EndlessSource(std::string begin, std::string repeated)
+        : mBytes(std::move(begin)), mRepeated(std::move(repeated)) {}
+
+    int64_t size() const override { return -1; }
+    std::string url() const override { return "http://server/a"; }
+
+private:
+    int64_t readSome(std::span<uint8_t> out) override {
+        while (mBytes.size() < out.size()) mBytes += mRepeated;
+        mBytes.copy(reinterpret_cast<char*>(out.data()), out.size());
+        mBytes.erase(0, out.size());
+        return std::ssize(out);
+    }
+    int32_t seekTo(int64_t /*position*/) override { return -1; }
+
+    std::string mBytes;
+    const std::string mRepeated;
+};
+
+std::string bigEndian(uint32_t number) {
+    std::string bytes;
+    for (int shift = 24; shift >= 0; shift -= 8) bytes += static_cast<char>(number >> shift);
+    return bytes;
+}
+
+int64_t peakMemoryMb() {
+    rusage usage = {};
+    getrusage(RUSAGE_SELF, &usage);
+    return usage.ru_maxrss / 1024;
+}
+
+// What stands behind the name, counted in 32-bit fields.
+std::string withField(std::string file, std::string_view name, size_t field, uint32_t value) {
+    return file.replace(file.find(name) + 4 * (field + 1), 4, bigEndian(value));
+}
+
+TEST(Demuxer, AFewBytesDontTakeGigabytes) {
+    test::TemporaryFolder folder;
+    const std::string path = folder.path() / "a.mp4";
+    remux(TEST_MEDIA_DIR "/h264_aac.flv", path, {"mp4", "movflags=faststart"});
+    const std::string file = test::readFile(path);
+    remux(TEST_MEDIA_DIR "/h264_aac.flv", path,
+          {"mp4", "movflags=frag_keyframe+empty_moov+default_base_moof"});
+    const std::string fragments = test::readFile(path);
+    constexpr uint32_t kMany = 85'000'000;
+    const std::string subtitle = "00:00.000 --> 00:01.000\na\n\n";
+    std::string programs = "\x47\x40\0\x10\0\0\xB0\x0D\0\1\xC1\0\0\0\1\xE1\0\x76\x57\x8E\x5F"s;
+    programs.resize(188, '\xFF');
+    const struct {
+        const char* name;
+        std::string begin, repeated;
+        bool wantsSubtitles = false;
+    } cases[] = {
+        {"samples of one byte", withField(withField(file, "stsz", 1, 1), "stsz", 2, kMany), "\0"s},
+        {"a table beyond its box", withField(file, "ctts", 1, kMany), "\0"s},
+        {"edits", withField(file, "elst", 1, kMany), "\0"s},
+        {"samples without a field of their own",
+         withField(withField(fragments, "trun", 0, 1), "trun", 1, kMany), "\0"s},
+        {"a box as large as the file",
+         "\0\0\0\x08"
+         "free\x7F\xFF\xFF\xFF"
+         "moov"s,
+         "\0"s},
+        {"subtitles in place of a stream", "WEBVTT\n\n", subtitle},
+        {"subtitles without an end", "WEBVTT\n\n", subtitle, true},
+        {"programs without a stream", "", programs},
+        {"a tag before the sound", "ID3\4\0\0\x7F\x7F\x7F\x7F"s, "TXXX\0\0\0\5\0\0\3a\0b\0"s},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const int64_t beforeMb = peakMemoryMb();
+        TestInput input;
+        input.context.wantsSubtitles = c.wantsSubtitles;
+        input.context.openInstead = [&](const std::string&, std::unique_ptr<ByteSource>* out) {
+            *out = std::make_unique<EndlessSource>(c.begin, c.repeated);
+            return 0;
+        };
+        int32_t result = input.open("http://server/a");
+        if (result == 0) result = readAll(*input.demuxer).result;
+        EXPECT_TRUE(result < 0) << result;
+        EXPECT_LE(peakMemoryMb() - beforeMb, 200);
     }
 }
 

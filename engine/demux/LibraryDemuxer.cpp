@@ -1,13 +1,13 @@
 #include "engine/demux/LibraryDemuxer.h"
 
 #include <algorithm>
-#include <charconv>
 #include <cmath>
 #include <cstring>
 
-#include "engine/demux/DecryptingSource.h"
 #include "engine/demux/FFErrorMap.h"
 #include "engine/demux/MediaLibrary.h"
+#include "engine/demux/Mp4Source.h"
+#include "engine/demux/SoundSource.h"
 #include "runtime/engine/AVNumbers.h"
 #include "runtime/engine/AVSource.h"
 
@@ -20,14 +20,15 @@ namespace com::zq::qxm::player {
 
 namespace {
 
-constexpr int kIoBufferSize = 32 * 1024;
+// Twice the least, so that what was read last is still there when the library goes back a few bytes.
+constexpr int kIoBufferSize = 64 * 1024;
 constexpr size_t kMaxOpeningBytes = 4 << 20;
-constexpr uint32_t kVvcStreamType = 0x33;         // in MPEG-TS
-// What the library puts before the address of an encrypted segment.
-constexpr std::string_view kEncryptedUrl = "crypto+", kEncryptedPath = "crypto:";
+constexpr uint32_t kVvcStreamType = 0x33;  // in MPEG-TS
 
-// Other demuxers would let a server's answer open further addresses.
-constexpr char kFormats[] = "hls,mpegts,mov,aac,mp3,webvtt,srt,ass";
+// Other demuxers would let a server's answer open further addresses. Those for subtitles read all that comes.
+constexpr char kMediaFormats[] = "mpegts,aac,mp3", kSubtitleFormats[] = "webvtt,srt,ass";
+constexpr int64_t kMaxSubtitleBytes = 4 << 20, kMaxSilentBytes = 64 << 20;
+constexpr int kMaxStreams = 64;
 
 bool isVvcInMp4(const AVStream& stream) {
     const uint32_t tag = stream.codecpar->codec_tag;
@@ -58,51 +59,12 @@ int32_t mediaKindOf(const AVStream& stream) {
     }
 }
 
-int64_t numberIn(const AVDictionary* dictionary, const char* name) {
-    const AVDictionaryEntry* entry = av_dict_get(dictionary, name, nullptr, 0);
-    return entry ? strtoll(entry->value, nullptr, 10) : 0;
-}
-
-// From hexadecimal digits.
-DecryptingSource::Block blockIn(const AVDictionary* dictionary, const char* name) {
-    const AVDictionaryEntry* entry = av_dict_get(dictionary, name, nullptr, 0);
-    const std::string_view digits = entry ? entry->value : "";
-    DecryptingSource::Block block = {};
-    for (size_t i = 0; i < std::min(block.size(), digits.size() / 2); ++i)
-        std::from_chars(digits.data() + 2 * i, digits.data() + 2 * i + 2, block[i], 16);
-    return block;
-}
-
-// What is already in memory.
-class TextSource final : public ByteSource {
-public:
-    TextSource(std::string text, std::string url) : mText(std::move(text)), mUrl(std::move(url)) {}
-
-    int64_t size() const override { return static_cast<int64_t>(mText.size()); }
-    std::string url() const override { return mUrl; }
-
-private:
-    int64_t readSome(std::span<uint8_t> out) override {
-        const size_t count = mText.copy(reinterpret_cast<char*>(out.data()), out.size(), mNext);
-        mNext += count;
-        return static_cast<int64_t>(count);
-    }
-    int32_t seekTo(int64_t position) override {
-        mNext = std::clamp<int64_t>(position, 0, size());
-        return 0;
-    }
-
-    const std::string mText, mUrl;
-    size_t mNext = 0;
-};
-
 }  // namespace
 
 // A source as the library reads it.
 class LibraryDemuxer::Io {
 public:
-    Io(LibraryDemuxer& demuxer, ByteSource& source, std::unique_ptr<ByteSource> owned = nullptr)
-        : mDemuxer(demuxer), mSource(source), mOwned(std::move(owned)) {
+    explicit Io(LibraryDemuxer& demuxer) : mDemuxer(demuxer), mSource(*demuxer.mSource) {
         auto* buffer = static_cast<uint8_t*>(av_malloc(kIoBufferSize));
         mContext = avio_alloc_context(
             buffer, kIoBufferSize, 0, this,
@@ -113,8 +75,8 @@ public:
             [](void* self, int64_t offset, int whence) {
                 return static_cast<Io*>(self)->seek(offset, whence);
             });
-        mContext->seekable = source.isSeekable() ? AVIO_SEEKABLE_NORMAL : 0;
-        mContext->pos = source.position();
+        mContext->seekable = mSource.isSeekable() ? AVIO_SEEKABLE_NORMAL : 0;
+        mContext->pos = mSource.position();
     }
     ~Io() {
         av_free(mContext->buffer);
@@ -127,7 +89,14 @@ public:
 
 private:
     int read(std::span<uint8_t> out) {
-        const int count = static_cast<int>(mSource.read(out));
+        // MPEG-TS may tell of thousands of programs in a few KB, and the library compares each with all
+        // others.
+        constexpr size_t kLookEveryBytes = 4096;
+        constexpr unsigned kMaxPrograms = 128;
+        const bool mayRead = mDemuxer.mBytesLeft > 0 && mDemuxer.mInput->nb_programs <= kMaxPrograms;
+        out = out.first(std::min(out.size(), kLookEveryBytes));
+        const int count = mayRead ? static_cast<int>(mSource.read(out)) : int{error::kDamagedStream};
+        mDemuxer.mBytesLeft -= std::max(count, 0);
         if (count != 0) mDemuxer.mSourceFailure = std::min(count, 0);
         std::vector<uint8_t>& kept = mDemuxer.mOpeningBytes;
         if (count > 0 && mDemuxer.mIsOpening && kept.size() < kMaxOpeningBytes)
@@ -145,168 +114,81 @@ private:
 
     LibraryDemuxer& mDemuxer;
     ByteSource& mSource;
-    const std::unique_ptr<ByteSource> mOwned;
     AVIOContext* mContext;
 };
 
 LibraryDemuxer::LibraryDemuxer(std::unique_ptr<ByteSource> source, const InputContext& context)
     : mContext(context), mSource(std::move(source)) {}
 
-LibraryDemuxer::~LibraryDemuxer() { closeInput(); }
+LibraryDemuxer::~LibraryDemuxer() { avformat_close_input(&mInput); }
 
 int32_t LibraryDemuxer::open() {
-    if (isPlaylist(*mSource)) {
-        if (const int32_t result =
-                takePlaylist(*mSource, mSource->url().size(), PlaylistGuard::Role::kFirst, &mPlaylist))
-            return result;
-    }
-    if (const int32_t result = openTracks()) return result;
+    allowReading();
+    if (const int32_t result = openInput()) return result;
+    claimVvcStreams();
+    // Probing delays the first picture. It is needed only for a file's duration, for missing headers, and for
+    // sound without a container, whose times count from frame to frame.
+    const bool lacksDuration = mSource->isSeekable() && mInput->duration <= 0;
+    const bool lacksTimes = mInput->iformat->flags & AVFMT_GENERIC_INDEX;
+    if (lacksDuration || lacksTimes || mInput->nb_streams == 0) avformat_find_stream_info(mInput, nullptr);
+    chooseTracks();
+    if (std::ranges::count(mExpects, true) == 0)
+        return mSourceFailure != 0 ? mSourceFailure : error::kInvalidData;
+
+    mIsOpening = false;
+    mOpeningBytes = {};
     measure();
     return 0;
 }
 
-int32_t LibraryDemuxer::openTracks() {
-    mIsOpening = true;
-    const bool isVvcInSegments = !mPlaylist.empty() && mVvcFraming;
-    if (const int32_t result = openInput(isVvcInSegments)) return result;
-    if (claimVvcStreams() && !mPlaylist.empty() && !isVvcInSegments) {
-        // The segments' own demuxer is out of reach, and would cut the pictures up as MP3.
-        closeInput();
-        if (const int32_t result = openInput(true)) return result;
-        claimVvcStreams();
-    }
-    // Probing delays the first picture. It is needed only for a file's duration and for missing headers.
-    const bool lacksDuration = mPlaylist.empty() && mSource->isSeekable() && mInput->duration <= 0;
-    if (lacksDuration || mInput->nb_streams == 0) avformat_find_stream_info(mInput, nullptr);
-    if (mInput->nb_streams == 0) return mSourceFailure != 0 ? mSourceFailure : error::kInvalidData;
-
-    chooseTracks();
-    mIsOpening = false;
-    mOpeningBytes = {};
-    return 0;
+void LibraryDemuxer::allowReading() {
+    mBytesLeft = mContext.wantsSubtitles ? kMaxSubtitleBytes : kMaxSilentBytes;
 }
 
-int32_t LibraryDemuxer::openInput(bool withoutParsers) {
+int32_t LibraryDemuxer::openInput() {
+    const bool isMp4 = Mp4Source::isIn(*mSource);
+    if (isMp4 && schemeOf(mSource->url()) == Scheme::kHttp)
+        mSource = std::make_unique<Mp4Source>(std::move(mSource));
+    if (SoundSource::isIn(*mSource)) mSource = std::make_unique<SoundSource>(std::move(mSource));
+    const AVInputFormat* format = isMp4 ? ffmpeg::FFRegisterCache::instance().findDemuxer("mov") : nullptr;
+
     mInput = avformat_alloc_context();
     if (!mInput) return AVERROR(ENOMEM);
-    if (mPlaylist.empty()) {
-        mInput->pb = mIos.emplace_back(*this, *mSource).context();
-    } else {
-        std::unique_ptr<ByteSource> playlist = playlistSource(mPlaylist);
-        mInput->pb = mIos.emplace_back(*this, *playlist, std::move(playlist)).context();
-    }
+    mIo = std::make_unique<Io>(*this);
+    mInput->pb = mIo->context();
     mInput->interrupt_callback = mContext.libraryInterrupt();
-    mInput->opaque = this;
-    mInput->io_open = [](AVFormatContext* input, AVIOContext** out, const char* url, int,
-                         AVDictionary** options) {
-        return static_cast<LibraryDemuxer*>(input->opaque)
-            ->openNested(out, url, options ? *options : nullptr);
-    };
-    mInput->io_close2 = [](AVFormatContext* input, AVIOContext* context) {
-        static_cast<LibraryDemuxer*>(input->opaque)->closeNested(context);
-        return 0;
+    mInput->io_open = [](AVFormatContext*, AVIOContext**, const char*, int, AVDictionary**) {
+        return AVERROR(EPERM);
     };
 
     AVDictionary* options = nullptr;
-    av_dict_set(&options, "format_whitelist", kFormats, 0);
+    const char* others = mContext.wantsSubtitles ? kSubtitleFormats : kMediaFormats;
+    av_dict_set(&options, "format_whitelist", isMp4 ? "mov" : others, 0);
+    av_dict_set_int(&options, "max_streams", kMaxStreams, 0);
     av_dict_set(&options, "fpsprobesize", "0", 0);
     av_dict_set(&options, "analyzeduration", "500000", 0);
-    av_dict_set(&options, "http_persistent", "0", 0);  // these two need the library's own HTTP
-    av_dict_set(&options, "http_multiple", "0", 0);
-    av_dict_set_int(&options, "live_start_index", mContext.liveStartIndex, 0);
-    if (schemeOf(mSource->url()) == Scheme::kHttp) av_dict_set(&options, "extension_picky", "0", 0);
-    if (withoutParsers) {
-        av_dict_set(&options, "seg_format_options", "fflags=+noparse:max_probe_packets=1", 0);
-        av_dict_set(&options, "fflags", "+noparse", 0);
-    }
-    const AVInputFormat* format =
-        mPlaylist.empty() ? nullptr : ffmpeg::FFRegisterCache::instance().findDemuxer("hls");
     const int result = avformat_open_input(&mInput, mSource->url().c_str(), format, &options);
     av_dict_free(&options);
-    if (mRefusal != 0) return mRefusal;
     if (result >= 0) return 0;
     return mSourceFailure != 0 ? mSourceFailure : error::kInvalidData;
 }
 
-void LibraryDemuxer::closeInput() {
-    avformat_close_input(&mInput);
-    mIos.clear();
-}
-
-// 0, or why the library is not to see it.
-int32_t LibraryDemuxer::takePlaylist(ByteSource& source, size_t addressSize, PlaylistGuard::Role role,
-                                     std::string* text) {
-    const int32_t result = readPlaylist(source, text);
-    if (result != 0 && result != error::kInvalidData) return result;
-    const auto verdict =
-        result == 0 ? mPlaylistGuard.judge(*text, addressSize, role) : PlaylistGuard::Verdict::kTooMuch;
-    if (verdict == PlaylistGuard::Verdict::kTooMuch) mRefusal = error::kInvalidData;
-    return verdict == PlaylistGuard::Verdict::kAccept ? 0 : error::kInvalidData;
-}
-
-std::unique_ptr<ByteSource> LibraryDemuxer::playlistSource(const std::string& text) {
-    if (!mPlaylistFromMs) return std::make_unique<TextSource>(text, mSource->url());
-    PlaylistRest rest = playlistFrom(text, *mPlaylistFromMs);
-    mPlaylistBeginMs = std::min(mPlaylistBeginMs, rest.beginMs);
-    return std::make_unique<TextSource>(std::move(rest.text), mSource->url());
-}
-
-int LibraryDemuxer::openNested(AVIOContext** out, const std::string& name, const AVDictionary* options) {
-    if (mRefusal != 0) return mRefusal;
-    const bool isEncrypted = name.starts_with(kEncryptedUrl) || name.starts_with(kEncryptedPath);
-    const std::string url = name.substr(isEncrypted ? kEncryptedUrl.size() : 0);
-    const bool mayBeFile = schemeOf(mSource->url()) == Scheme::kFile;
-    if (schemeOf(url) != Scheme::kHttp && !(schemeOf(url) == Scheme::kFile && mayBeFile))
-        return mSourceFailure = error::kProtocolNotFound;
-
-    std::unique_ptr<ByteSource> source;
-    if ((mSourceFailure = ByteSource::open(url, mContext, &source))) return mSourceFailure;
-    if (isEncrypted) {
-        source = std::make_unique<DecryptingSource>(std::move(source), blockIn(options, "key"),
-                                                    blockIn(options, "iv"), numberIn(options, "end_offset"));
-    }
-    // Of a segment that is a byte range. The library asks for the segment's key with it too.
-    const int64_t offset = numberIn(options, "offset");
-    const bool hasOffset = offset > 0 && (!source->isSeekable() || offset < source->size());
-    if (hasOffset && (mSourceFailure = source->seek(offset))) return mSourceFailure;
-    if (isPlaylist(*source)) {
-        std::string text;
-        const auto role = mIsOpening ? PlaylistGuard::Role::kNested : PlaylistGuard::Role::kReload;
-        if ((mSourceFailure = takePlaylist(*source, name.size(), role, &text))) return mSourceFailure;
-        source = playlistSource(text);
-    }
-    *out = mIos.emplace_back(*this, *source, std::move(source)).context();
-    return 0;
-}
-
-void LibraryDemuxer::closeNested(AVIOContext* context) {
-    mIos.remove_if([context](const Io& io) { return io.context() == context; });
-}
-
-// FFmpeg before 7 doesn't know how containers mark H.266. True when MPEG-TS carries it.
-bool LibraryDemuxer::claimVvcStreams() {
-    bool isInTs = false;
+// FFmpeg before 7 doesn't know how containers mark H.266.
+void LibraryDemuxer::claimVvcStreams() {
     for (AVStream* stream : std::span(mInput->streams, mInput->nb_streams)) {
         if (stream->codecpar->codec_tag != kVvcStreamType && !isVvcInMp4(*stream)) continue;
-        isInTs |= !isVvcInMp4(*stream);
+        if (!isVvcInMp4(*stream)) mVvcFraming = NalFraming::parse(CodecId::kVvc, {});
         stream->codecpar->codec_type = AVMEDIA_TYPE_VIDEO;
         stream->codecpar->codec_id = AV_CODEC_ID_VVC;
     }
-    if (isInTs) mVvcFraming = NalFraming::parse(CodecId::kVvc, {});
-    return isInTs;
 }
 
-// The first track of each kind; of the variants of a playlist, the best one.
+// The first of each kind.
 void LibraryDemuxer::chooseTracks() {
-    const auto bitrateOf = [](const AVStream* stream) {
-        return numberIn(stream->metadata, "variant_bitrate");
-    };
     for (AVStream* stream : std::span(mInput->streams, mInput->nb_streams)) {
         stream->discard = AVDISCARD_ALL;
         const int32_t kind = mediaKindOf(*stream);
-        if (kind < 0) continue;
-        if (mStreams[kind] < 0 || bitrateOf(stream) > bitrateOf(mInput->streams[mStreams[kind]]))
-            mStreams[kind] = stream->index;
+        if (kind >= 0 && mStreams[kind] < 0) mStreams[kind] = stream->index;
     }
     if (mStreams[AVSource::kVideo] >= 0 || mStreams[AVSource::kAudio] >= 0)
         mStreams[AVSource::kSubtitle] = -1;
@@ -341,17 +223,11 @@ int64_t LibraryDemuxer::toMs(int64_t time, AVRational base) {
     return std::clamp(av_rescale_q(time, base, {1, 1000}), -kMaxTimeMs, kMaxTimeMs);
 }
 
-int32_t LibraryDemuxer::read(AVPacket* packet) {
-    if (mReadAhead.empty()) return readNext(packet);
-    av_packet_move_ref(packet, mReadAhead.front().get());
-    mReadAhead.pop_front();
-    return kPacket;
-}
-
 int32_t LibraryDemuxer::readNext(AVPacket* packet) {
     for (;; av_packet_unref(packet)) {
         if (mContext.interrupter.isSet()) return AVERROR_EXIT;
         if (!mInput) return mSourceFailure != 0 ? mSourceFailure : error::kInvalidData;
+        allowReading();
         const int result = mIsAtEnd ? AVERROR_EOF : av_read_frame(mInput, packet);
         if (result < 0 && mSourceFailure != 0) return mSourceFailure;
         if (result == AVERROR_EOF) return isCutShort() ? int32_t{error::kReceiveFailed} : kEnd;
@@ -361,9 +237,6 @@ int32_t LibraryDemuxer::readNext(AVPacket* packet) {
         const auto track = std::ranges::find(mStreams, packet->stream_index);
         if (track == mStreams.end() || packet->size == 0) continue;
         stamp(packet, static_cast<int32_t>(track - mStreams.begin()));
-        std::optional<int64_t>& beginMs = mBeginMs[packet->stream_index];
-        if (beginMs && packet->dts + packet->duration < *beginMs) continue;
-        beginMs.reset();
         return kPacket;
     }
 }
@@ -384,7 +257,7 @@ void LibraryDemuxer::stamp(AVPacket* packet, int32_t kind) {
     if (packet->dts == AV_NOPTS_VALUE) {
         packet->pts = packet->dts = mNextDts[kind];
     } else {
-        if (!mStartMs) mStartMs = toMs(packet->dts, base) - mPlaylistBeginMs;
+        if (!mStartMs) mStartMs = toMs(packet->dts, base);
         packet->pts = toMs(packet->pts, base) - *mStartMs;
         packet->dts = toMs(packet->dts, base) - *mStartMs;
     }

@@ -15,7 +15,7 @@ namespace com::zq::qxm::player {
 
 // Finds out from when to when the tracks last. The container's own figures leave out how late they begin.
 void LibraryDemuxer::measure() {
-    const bool isFile = mPlaylist.empty() && mSource->isSeekable();
+    const bool isFile = mSource->isSeekable();
     int64_t startMs = kMaxTimeMs, endMs = -kMaxTimeMs;
     bool knowsTracks = isFile;
     for (int32_t kind = 0; kind < kMediaKinds && knowsTracks; ++kind) {
@@ -31,10 +31,10 @@ void LibraryDemuxer::measure() {
     if (knowsTracks && startMs < endMs) {
         mStartMs = startMs;
         mDurationMs = endMs - startMs;
-    } else if (mInput->duration > 0 && (isFile || !mPlaylist.empty())) {
+    } else if (mInput->duration > 0 && isFile) {
         if (mInput->start_time != AV_NOPTS_VALUE) mStartMs = toMs(mInput->start_time, AV_TIME_BASE_Q);
         mDurationMs = toMs(mInput->duration, AV_TIME_BASE_Q);
-        if (isFile && !isIndexed()) mDurationMs = std::max(mDurationMs, lastTimeMs());
+        if (!isIndexed()) mDurationMs = std::max(mDurationMs, lastTimeMs());
     }
     mDurationMs = std::min<int64_t>(mDurationMs, INT32_MAX);
     if (mDurationMs == 0 || mFormats[AVSource::kSubtitle]) mStartMs = 0;
@@ -53,7 +53,7 @@ int64_t LibraryDemuxer::lastTimeMs() {
 
 // To the library an MP4 file that is cut short simply ends.
 bool LibraryDemuxer::isCutShort() {
-    if (!mPlaylist.empty() || !mSource->isSeekable() || !isIndexed()) return false;
+    if (!mSource->isSeekable() || !isIndexed()) return false;
     int64_t end = 0;  // of the samples that the file has told of
     for (AVStream* stream : std::span(mInput->streams, mInput->nb_streams)) {
         const int count = avformat_index_get_entries_count(stream);
@@ -78,30 +78,13 @@ bool LibraryDemuxer::isCutShort() {
 }
 
 int32_t LibraryDemuxer::seek(int64_t timeMs) {
-    mReadAhead.clear();
+    mAligner.reset();
+    allowReading();
     mSourceFailure = 0;
     mNextDts.fill(timeMs);
-    mBeginMs = {};
     mIsAtEnd = timeMs >= mDurationMs;
     if (mIsAtEnd) return 0;
-    return mPlaylist.empty() ? seekInFile(timeMs) : reopenAt(timeMs);
-}
 
-// The library's own seek doesn't find its way in MP4 segments, and where one track pauses it leaves out the
-// other. A playlist that begins later is played as any other.
-int32_t LibraryDemuxer::reopenAt(int64_t timeMs) {
-    closeInput();
-    mStreams.fill(-1);
-    mPlaylistGuard = {};
-    mPlaylistFromMs = timeMs;
-    mPlaylistBeginMs = INT64_MAX;
-    mStartMs.reset();
-    if (const int32_t result = openTracks()) return result;
-    alignTracks(mStreams[AVSource::kVideo] >= 0 ? AVSource::kVideo : AVSource::kAudio, timeMs);
-    return 0;
-}
-
-int32_t LibraryDemuxer::seekInFile(int64_t timeMs) {
     const auto first = std::ranges::find_if(mStreams, [](int index) { return index >= 0; });
     auto leading = static_cast<int32_t>(first - mStreams.begin());
     if (const int32_t result = seekTrack(leading, timeMs)) return result;
@@ -116,7 +99,7 @@ int32_t LibraryDemuxer::seekInFile(int64_t timeMs) {
         }
         if (result != 0) return result;
     }
-    alignTracks(leading, timeMs);
+    mAligner.align(leading, timeMs);
     return 0;
 }
 
@@ -173,22 +156,6 @@ int32_t LibraryDemuxer::stepBackToKeyFrame(int64_t position) {
         }
         if (mSourceFailure != 0) return mSourceFailure;
         if (keyPosition >= 0 || begin == 0) return seekToByte(std::max<int64_t>(keyPosition, 0));
-    }
-}
-
-// Each track may go on at a place of its own. What lies before the leading one would set the clock back.
-void LibraryDemuxer::alignTracks(int32_t leading, int64_t timeMs) {
-    constexpr int64_t kMaxReadAheadMs = 2000;
-    for (PacketPtr packet = makePacket(); readNext(packet.get()) == kPacket; packet = makePacket()) {
-        const int64_t dts = packet->dts;
-        const bool isLeading = packet->stream_index == leading;
-        mReadAhead.push_back(std::move(packet));
-        if (isLeading) {
-            std::erase_if(mReadAhead,
-                          [&](const PacketPtr& other) { return other->dts + other->duration < dts; });
-            mBeginMs.fill(dts);
-        }
-        if (isLeading || dts > timeMs + kMaxReadAheadMs) return;
     }
 }
 

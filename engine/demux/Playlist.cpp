@@ -1,11 +1,13 @@
 #include "engine/demux/Playlist.h"
 
 #include <algorithm>
-#include <cmath>
-#include <cstdlib>
+#include <charconv>
+#include <filesystem>
+#include <optional>
+#include <utility>
 
 #include "engine/demux/ByteReader.h"
-#include "engine/demux/ByteSource.h"
+#include "platform/http_stream.h"
 #include "runtime/engine/AVNumbers.h"
 
 namespace com::zq::qxm::player {
@@ -13,112 +15,194 @@ namespace com::zq::qxm::player {
 namespace {
 
 constexpr std::string_view kSignature = "#EXTM3U";
-constexpr std::string_view kVariant = "#EXT-X-STREAM-INF:", kRendition = "#EXT-X-MEDIA:";
-constexpr std::string_view kKey = "#EXT-X-KEY:", kHeader = "#EXT-X-MAP:";
-constexpr std::string_view kSequence = "#EXT-X-MEDIA-SEQUENCE:", kRange = "#EXT-X-BYTERANGE:";
-constexpr std::string_view kDuration = "#EXTINF:";
 
-constexpr size_t kMaxPlaylistBytes = 4 << 20;
-constexpr size_t kEntryBytes = 256;  // the library's record of a segment
+// No real playlist has as many.
+constexpr size_t kMaxBytes = 4 << 20;
+constexpr size_t kMaxVariants = 256;  // with their sounds
+constexpr size_t kMaxParts = 100'000;
 
-// Takes the next line off the text.
-std::string_view takeLine(std::string_view* text) {
-    std::string_view line = text->substr(0, text->find('\n'));
-    text->remove_prefix(std::min(line.size() + 1, text->size()));
-    if (line.ends_with('\r')) line.remove_suffix(1);
-    return line;
+constexpr double kMaxSeconds = 1e6;
+constexpr int64_t kMaxNumber = int64_t{1} << 60;  // sums of a few don't overflow
+
+// Takes what stands before the separator off the text.
+std::string_view take(std::string_view* text, char separator) {
+    const std::string_view taken = text->substr(0, text->find(separator));
+    text->remove_prefix(std::min(taken.size() + 1, text->size()));
+    return taken;
 }
 
-bool isAddress(std::string_view line) { return !line.empty() && line.front() != '#'; }
-
-std::string valueOf(std::string_view line, std::string_view tag) {
-    return std::string(line.substr(tag.size()));
+std::string_view trimmed(std::string_view text) {
+    constexpr char kSpaces[] = " \t\r";
+    text.remove_prefix(std::min(text.find_first_not_of(kSpaces), text.size()));
+    return text.substr(0, text.find_last_not_of(kSpaces) + 1);
 }
+
+// The number at the beginning, if it is one that makes sense.
+template <class Number>
+Number numberIn(std::string_view text, Number highest) {
+    Number number = 0;
+    text = trimmed(text);
+    std::from_chars(text.data(), text.data() + text.size(), number);
+    return number >= 0 && number <= highest ? number : 0;
+}
+
+// From a list such as A=1,B="x,y".
+std::string_view attribute(std::string_view list, std::string_view wanted) {
+    while (!list.empty()) {
+        const std::string_view name = trimmed(take(&list, '='));
+        const bool isQuoted = list.starts_with('"');
+        if (isQuoted) list.remove_prefix(1);
+        const std::string_view value = take(&list, isQuoted ? '"' : ',');
+        if (isQuoted) take(&list, ',');
+        if (name == wanted) return value;
+    }
+    return {};
+}
+
+class Reader {
+public:
+    explicit Reader(Playlist& out) : mList(out) {}
+
+    // False when the list can't be played.
+    bool read(std::string_view text) {
+        while (!text.empty())
+            if (!readLine(trimmed(take(&text, '\n')))) return false;
+        return mList.segments.empty() || mList.variants.empty();
+    }
+
+private:
+    bool readLine(std::string_view line) {
+        if (line.empty()) return true;
+        if (line.front() != '#') return takeAddress(line);
+        const std::string_view tag = take(&line, ':');
+        if (tag == "#EXTINF") {
+            mDurationMs = numberIn(line, kMaxSeconds) * 1000;
+        } else if (tag == "#EXT-X-BYTERANGE") {
+            mRange = line;
+        } else if (tag == "#EXT-X-KEY") {
+            return takeKey(line);
+        } else if (tag == "#EXT-X-MAP") {
+            return takeHeader(line);
+        } else if (tag == "#EXT-X-TARGETDURATION") {
+            mList.targetMs = numberIn(line, kMaxSeconds) * 1000;
+        } else if (tag == "#EXT-X-MEDIA-SEQUENCE") {
+            mList.firstNumber = numberIn(line, kMaxNumber);
+        } else if (tag == "#EXT-X-ENDLIST") {
+            mList.isFinished = true;
+        } else if (tag == "#EXT-X-STREAM-INF") {
+            mVariant = {.soundGroup = std::string(attribute(line, "AUDIO")),
+                        .bitrate = numberIn(attribute(line, "BANDWIDTH"), kMaxNumber)};
+        } else if (tag == "#EXT-X-MEDIA" && attribute(line, "TYPE") == "AUDIO") {
+            mList.sounds.push_back({std::string(attribute(line, "URI")),
+                                    std::string(attribute(line, "GROUP-ID")),
+                                    attribute(line, "DEFAULT") == "YES"});
+        }
+        return mList.variants.size() + mList.sounds.size() <= kMaxVariants;
+    }
+
+    bool takeAddress(std::string_view address) {
+        if (mVariant) {
+            mVariant->address = address;
+            mList.variants.push_back(*std::exchange(mVariant, std::nullopt));
+        } else if (mDurationMs) {
+            Playlist::Part media = part(address, std::exchange(mRange, {}));
+            mRangeEnd = std::min(media.begin + std::max<int64_t>(media.size, 0), kMaxNumber);
+            mList.segments.push_back({std::move(media), mHeader, *std::exchange(mDurationMs, std::nullopt)});
+        }
+        return mList.variants.size() + mList.sounds.size() <= kMaxVariants && ++mParts <= kMaxParts;
+    }
+
+    bool takeKey(std::string_view line) {
+        mKey.reset();
+        const std::string_view method = attribute(line, "METHOD");
+        if (method == "NONE") return true;
+        mKey = std::make_shared<std::string>(attribute(line, "URI"));
+        mIv = attribute(line, "IV");
+        return method == "AES-128" && !mKey->empty();
+    }
+
+    bool takeHeader(std::string_view line) {
+        mHeader =
+            std::make_shared<Playlist::Part>(part(attribute(line, "URI"), attribute(line, "BYTERANGE")));
+        return ++mParts <= kMaxParts;
+    }
+
+    Playlist::Part part(std::string_view address, std::string_view range) {
+        Playlist::Part part = {.address = std::string(address), .key = mKey};
+        if (!range.empty()) {
+            part.size = numberIn(take(&range, '@'), kMaxNumber);
+            // Without a beginning it goes on where the segment before it ends.
+            part.begin = range.empty() ? mRangeEnd : numberIn(range, kMaxNumber);
+        }
+        if (mKey) part.iv = iv();
+        return part;
+    }
+
+    // Hexadecimal digits, or else the segment's number.
+    std::array<uint8_t, 16> iv() const {
+        std::array<uint8_t, 16> iv = {};
+        uint64_t number = mList.endNumber();
+        for (size_t i = iv.size(); mIv.empty() && i > 0; number >>= 8) iv[--i] = static_cast<uint8_t>(number);
+        constexpr size_t kPrefix = 2;  // 0x
+        for (size_t i = 0; i < iv.size() && kPrefix + 2 * i + 2 <= mIv.size(); ++i) {
+            const char* digits = mIv.data() + kPrefix + 2 * i;
+            std::from_chars(digits, digits + 2, iv[i], 16);
+        }
+        return iv;
+    }
+
+    Playlist& mList;
+    size_t mParts = 0;
+    // For the next address alone.
+    std::optional<double> mDurationMs;
+    std::optional<Playlist::Variant> mVariant;
+    std::string_view mRange;
+    // Until there is another.
+    std::shared_ptr<const std::string> mKey;
+    std::string_view mIv;
+    std::shared_ptr<const Playlist::Part> mHeader;
+    int64_t mRangeEnd = 0;
+};
 
 }  // namespace
 
-PlaylistGuard::Verdict PlaylistGuard::judge(std::string_view playlist, size_t addressSize, Role role) {
-    if (role == Role::kReload) {  // what it told before is forgotten
-        mVariantsLeft = 0;
-        mBytesLeft = kMaxKeptBytes;
-    }
-    size_t keySize = 0;
-    bool hasSegments = false, hasVariants = false;
-    while (!playlist.empty() && mVariantsLeft >= 0 && mBytesLeft >= 0) {
-        const std::string_view line = takeLine(&playlist);
-        hasSegments |= line.starts_with(kDuration);
-        hasVariants |= line.starts_with(kVariant);
-        mHasRenditions |= line.starts_with(kRendition);
-        if (line.starts_with(kVariant) || line.starts_with(kRendition)) {
-            --mVariantsLeft;
-        } else if (line.starts_with(kKey)) {
-            keySize = line.size() + addressSize;
-        } else if (isAddress(line) || line.starts_with(kHeader)) {
-            mBytesLeft -= static_cast<int64_t>(kEntryBytes + line.size() + addressSize + keySize);
-        }
-    }
-    if (mVariantsLeft < 0 || mBytesLeft < 0) return Verdict::kTooMuch;
-    // The library crashes when a rendition has no segments.
-    const bool mayBeEmpty = role != Role::kNested || (hasVariants && !mHasRenditions);
-    return hasSegments || mayBeEmpty ? Verdict::kAccept : Verdict::kRefuse;
+int32_t Playlist::open(const std::string& address, const InputContext& context,
+                       std::unique_ptr<ByteSource>* out) const {
+    const std::string resolved = resolve(address);
+    return resolved.empty() ? int32_t{error::kProtocolNotFound} : ByteSource::open(resolved, context, out);
 }
 
-bool isPlaylist(ByteSource& source) {
+int32_t Playlist::openList(const std::string& address, const InputContext& context, Playlist* out) const {
+    std::unique_ptr<ByteSource> source;
+    const int32_t result = open(address, context, &source);
+    return result != 0 ? result : read(*source, out);
+}
+
+int32_t Playlist::read(ByteSource& source, Playlist* out) {
+    if (!isIn(source)) return error::kInvalidData;
+    std::string text;
+    uint8_t buffer[16 * 1024];
+    for (int64_t count; (count = source.read(buffer)) != 0;) {
+        if (count < 0) return static_cast<int32_t>(count);
+        text.append(asText(Bytes(buffer, count)));
+        if (text.size() > kMaxBytes) return error::kInvalidData;
+    }
+    *out = {.url = source.url()};
+    return Reader(*out).read(text) ? 0 : error::kInvalidData;
+}
+
+bool Playlist::isIn(ByteSource& source) {
     uint8_t start[kSignature.size()] = {};
     return source.peek(start) > 0 && asText(start) == kSignature;
 }
 
-int32_t readPlaylist(ByteSource& source, std::string* text) {
-    text->clear();
-    uint8_t buffer[16 * 1024];
-    for (;;) {
-        const int64_t count = source.read(buffer);
-        if (count <= 0) return static_cast<int32_t>(count);
-        text->append(asText(Bytes(buffer, count)));
-        if (text->size() > kMaxPlaylistBytes) return error::kInvalidData;
+std::string Playlist::resolve(const std::string& address) const {
+    if (schemeOf(url) == Scheme::kHttp) {
+        const std::string resolved = platform::resolveUrl(url, address);
+        return schemeOf(resolved) == Scheme::kHttp ? resolved : "";  // not a file of ours
     }
-}
-
-PlaylistRest playlistFrom(std::string_view playlist, int64_t timeMs) {
-    PlaylistRest rest;
-    if (playlist.find(kDuration) == playlist.npos) return {std::string(playlist), INT64_MAX};
-    std::string segment;  // the lines that tell of the next address alone
-    double beginMs = 0, durationMs = 0;
-    int64_t sequence = 0, rangeSize = -1, rangeBegin = 0;
-    while (!playlist.empty()) {
-        const std::string_view line = takeLine(&playlist);
-        if (line.starts_with(kSequence)) {
-            sequence = strtoll(valueOf(line, kSequence).c_str(), nullptr, 10);
-        } else if (line.starts_with(kDuration)) {
-            durationMs = std::max(strtod(valueOf(line, kDuration).c_str(), nullptr) * 1000, 0.0);
-            segment.append(line) += '\n';
-        } else if (line.starts_with(kRange)) {
-            // Without a beginning it goes on where the range before it ends, which may be cut off.
-            const std::string range = valueOf(line, kRange);
-            rangeSize = strtoll(range.c_str(), nullptr, 10);
-            if (const size_t at = range.find('@'); at != range.npos)
-                rangeBegin = strtoll(range.c_str() + at + 1, nullptr, 10);
-            segment.append(kRange).append(std::to_string(rangeSize)) += '@';
-            segment.append(std::to_string(rangeBegin)) += '\n';
-        } else if (!isAddress(line)) {
-            rest.text.append(line) += '\n';
-        } else if (beginMs + durationMs > static_cast<double>(timeMs) ||
-                   playlist.find(kDuration) == playlist.npos) {
-            // The default key material of a segment is its number.
-            rest.text.append(kSequence).append(std::to_string(sequence)) += '\n';
-            rest.text.append(segment).append(line) += '\n';
-            rest.text.append(playlist);
-            break;
-        } else {
-            beginMs += durationMs;
-            ++sequence;
-            rangeBegin = rangeSize >= 0 ? rangeBegin + rangeSize : 0;
-            rangeSize = -1;
-            segment.clear();
-        }
-    }
-    rest.beginMs = std::llround(std::min(beginMs, 1e12));
-    return rest;
+    if (address.find("://") == address.npos) return std::filesystem::path(url).parent_path() / address;
+    return schemeOf(address) == Scheme::kRtmp ? "" : address;
 }
 
 }  // namespace com::zq::qxm::player

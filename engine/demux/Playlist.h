@@ -1,46 +1,62 @@
-// The text of HLS playlists. It is checked and cut here before the media library reads it, because the
-// library follows it wherever it leads.
+// HLS playlists (RFC 8216). We read them ourselves: the media library would follow a server's lists wherever
+// they lead, and crashes over some.
 #pragma once
 
+#include <array>
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <string_view>
+#include <vector>
+
+#include "engine/demux/ByteSource.h"
 
 namespace com::zq::qxm::player {
 
-class ByteSource;
+// Either has segments, or leads to others that do. Addresses are as the server wrote them.
+struct Playlist {
+    // Of a file, perhaps encrypted.
+    struct Part {
+        std::string address;
+        int64_t begin = 0, size = -1;            // -1: to the end
+        std::shared_ptr<const std::string> key;  // its address; null when nothing is encrypted
+        std::array<uint8_t, 16> iv = {};
 
-// Judges the playlists of one input by what they would make the library keep and open.
-class PlaylistGuard {
-public:
-    // One that only loads again may bring no variants.
-    enum class Role { kFirst, kNested, kReload };
-    enum class Verdict {
-        kAccept,
-        kRefuse,   // this one; the others may do
-        kTooMuch,  // all together
+        bool isSameFile(const Part& other) const { return address == other.address && begin == other.begin; }
+    };
+    struct Segment {
+        Part media;
+        std::shared_ptr<const Part> header;  // what MP4 segments have in common, or null
+        double durationMs = 0;
+    };
+    struct Variant {
+        std::string address = {}, soundGroup = {};
+        int64_t bitrate = 0;
+    };
+    struct Sound {
+        std::string address, group;
+        bool isDefault = false;
     };
 
-    // The library keeps the playlist's own address with each of its segments.
-    Verdict judge(std::string_view playlist, size_t addressSize, Role role);
+    static bool isIn(ByteSource& source);
+    // 0, or the error; kInvalidData also for a list that can't be played.
+    static int32_t read(ByteSource& source, Playlist* out);
+    // The same for what the list names.
+    int32_t open(const std::string& address, const InputContext& context,
+                 std::unique_ptr<ByteSource>* out) const;
+    int32_t openList(const std::string& address, const InputContext& context, Playlist* out) const;
 
-private:
-    static constexpr int kMaxVariants = 256;
-    static constexpr int64_t kMaxKeptBytes = 64 << 20;
+    int64_t endNumber() const { return firstNumber + static_cast<int64_t>(segments.size()); }
+    // In full; empty when the list may not name it.
+    std::string resolve(const std::string& address) const;
 
-    int mVariantsLeft = kMaxVariants;
-    int64_t mBytesLeft = kMaxKeptBytes;
-    bool mHasRenditions = false;
+    std::string url;  // after redirects
+    std::vector<Segment> segments = {};
+    int64_t firstNumber = 0;  // of the first segment
+    double targetMs = 0;      // no segment is longer
+    bool isFinished = false;  // else it is live: the server takes segments off and adds others
+    std::vector<Variant> variants = {};
+    std::vector<Sound> sounds = {};
 };
-
-bool isPlaylist(ByteSource& source);
-int32_t readPlaylist(ByteSource& source, std::string* text);  // 0, or the error
-
-// A finished playlist without the segments that end before the time. The last one always stays.
-struct PlaylistRest {
-    std::string text;
-    int64_t beginMs = 0;  // of the first segment left; INT64_MAX for a list of variants
-};
-PlaylistRest playlistFrom(std::string_view playlist, int64_t timeMs);
 
 }  // namespace com::zq::qxm::player

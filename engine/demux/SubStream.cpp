@@ -18,6 +18,7 @@ int SubStream::setFloatValue(uint32_t key, const void* data, size_t size) {
 int32_t SubStream::open() {
     mDemuxer.reset();
     mContext.emplace(InputContext{httpSettingsOf(*this), mInterrupter, mReporter});
+    mContext->wantsSubtitles = true;
     if (const int32_t result = Demuxer::open(mUrl, *mContext, &mDemuxer)) return result;
     if (mDemuxer->format(kSubtitle)) return AVSource::open();
     mDemuxer.reset();

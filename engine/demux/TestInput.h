@@ -1,4 +1,4 @@
-// Inputs for the tests and the fuzz target.
+// Inputs for the tests and the fuzz targets.
 #pragma once
 
 #include <algorithm>
@@ -24,10 +24,11 @@ struct TestInput {
 
 class MemorySource final : public ByteSource {
 public:
-    explicit MemorySource(std::string_view bytes) : mBytes(bytes) {}
+    explicit MemorySource(std::string_view bytes, std::string url = "memory", bool isSeekable = true)
+        : mBytes(bytes), mUrl(std::move(url)), mIsSeekable(isSeekable) {}
 
-    int64_t size() const override { return static_cast<int64_t>(mBytes.size()); }
-    std::string url() const override { return "memory"; }
+    int64_t size() const override { return mIsSeekable ? static_cast<int64_t>(mBytes.size()) : -1; }
+    std::string url() const override { return mUrl; }
 
 private:
     int64_t readSome(std::span<uint8_t> out) override {
@@ -36,11 +37,12 @@ private:
         return static_cast<int64_t>(count);
     }
     int32_t seekTo(int64_t position) override {
-        mNext = std::min(position, size());
+        mNext = std::min<size_t>(position, mBytes.size());
         return 0;
     }
 
-    const std::string mBytes;
+    const std::string mBytes, mUrl;
+    const bool mIsSeekable;
     size_t mNext = 0;
 };
 

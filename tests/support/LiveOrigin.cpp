@@ -366,6 +366,13 @@ void LiveOrigin::respond(Client& client, const Request& request) {
         habits = valueFor(path, mHabits).value_or(Habits());
         if (const auto name = nameAfter(path, "/live/"); name && !answer) stream = stream_l(*name);
         if (const auto name = nameAfter(path, "/file/")) file = content_l(*name);
+        if (answer && !answer->files.empty()) {
+            const auto isSame = [&](const Request& other) { return other.target == request.target; };
+            const size_t before = std::ranges::count_if(mRequests, isSame);
+            file = content_l(answer->files[std::min(before, answer->files.size() - 1)]);
+            answer.reset();
+            stream = nullptr;
+        }
         if (stream && !stream->start) stream->start = Clock::now();
         client.isLive = stream != nullptr;
         mRequests.push_back(request);

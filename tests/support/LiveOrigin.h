@@ -54,6 +54,8 @@ public:
         std::string raw = {};       // without a status: sent as it is, headers and all
         bool staysOpen = false;     // afterwards, in silence
         std::string repeated = {};  // instead of the silence: every half second
+        // In place of all that: the Nth request for an address gets the Nth of these files, then the last.
+        std::vector<std::string> files = {};
     };
 
     // What a stream's server does otherwise than a good one. Times count from the client's first tag.

@@ -3,6 +3,7 @@
 
 #include <functional>
 #include <iostream>
+#include <iterator>
 #include <sstream>
 #include <utility>
 
@@ -18,11 +19,12 @@ It obeys these lines on its standard input, and answers each with a line:
   drop | end | silence | garbage    for the clients that are there
   refuse | accept                   new connections
   status PATH CODE                  what requests below a path get
+  files PATH NAME...                the same: the first of these files, then the next, at last always the last
   tracks PATH FLAGS SOUND PICTURES  new live clients there: FLV's header flags (-1: the truth), and how many ms
                                     after the first tag each track begins
   within PATH                       new live clients there begin between two key frames
   late PATH MS                      new live clients there get the pictures that much later than their sound
-  heal                              ends these four
+  heal                              ends these five
   pace P                            0 stalls, 0.5 falls behind, 1 sends what was kept back
   shift MS                          moves the time stamps
   restart                           the time stamps begin again from 0
@@ -49,10 +51,10 @@ std::string obey(test::LiveOrigin& origin, const std::string& line) {
     std::string command, path;
     double number = 0;
     words >> command;
-    if (command == "status" || command == "preload" || command == "tracks" || command == "within" ||
-        command == "late" || command == "stray" || command == "without")
+    if (command == "status" || command == "files" || command == "preload" || command == "tracks" ||
+        command == "within" || command == "late" || command == "stray" || command == "without")
         words >> path;
-    words >> number;
+    if (command != "files") words >> number;
 
     std::string answer = "ok";
     const std::map<std::string, std::function<void()>> commands = {
@@ -63,6 +65,11 @@ std::string obey(test::LiveOrigin& origin, const std::string& line) {
         {"refuse", [&] { origin.setRefusing(true); }},
         {"accept", [&] { origin.setRefusing(false); }},
         {"status", [&] { origin.setAnswer(path, {.status = static_cast<int>(number)}); }},
+        {"files",
+         [&] {
+             const std::istream_iterator<std::string> names(words), end;
+             origin.setAnswer(path, {.files = {names, end}});
+         }},
         {"preload", [&] { origin.preload(path); }},
         {"tracks",
          [&] {

@@ -1,0 +1,148 @@
+#include "engine/demux/HlsDemuxer.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/demux/SegmentSource.h"
+#include "runtime/engine/AVNumbers.h"
+#include "runtime/engine/AVSource.h"
+
+namespace com::zq::qxm::player {
+
+namespace {
+
+// Sound without a container has no times; a tag before it tells when the segment begins.
+int64_t taggedMs(ByteSource& source) {
+    constexpr std::string_view kOwner("com.apple.streaming.transportStreamTimestamp", 45);  // with its 0
+    constexpr size_t kTimeSize = 8;
+    constexpr int64_t kTicksPerMs = 90;
+    uint8_t start[512];
+    const int64_t count = source.peek(start);
+    if (count <= 0) return 0;
+    const Bytes bytes(start, count);
+    const size_t owner = asText(bytes).find(kOwner);
+    if (!asText(bytes).starts_with("ID3") || owner == std::string_view::npos) return 0;
+    constexpr uint64_t kTimeBits = (uint64_t{1} << 33) - 1;
+    const uint64_t ticks = ByteReader(bytes.subspan(owner + kOwner.size())).number(kTimeSize);
+    return static_cast<int64_t>(ticks & kTimeBits) / kTicksPerMs;
+}
+
+}  // namespace
+
+HlsDemuxer::HlsDemuxer(std::unique_ptr<ByteSource> source, const InputContext& context)
+    : mContext(context), mSource(std::move(source)) {}
+
+int32_t HlsDemuxer::open() {
+    Playlist list;
+    if (const int32_t result = Playlist::read(*mSource, &list)) return result;
+    if (const int32_t result = choosePlaylists(std::move(list), 0)) return result;
+    if (const int32_t result = openInputs(0)) return result;
+
+    const Playlist& main = mInputs.front().playlist;
+    double durationMs = 0;
+    for (const Playlist::Segment& segment : main.segments) durationMs += segment.durationMs;
+    if (main.isFinished) mDurationMs = std::llround(std::min<double>(durationMs, INT32_MAX));
+    return 0;
+}
+
+// The best of those that have segments.
+int32_t HlsDemuxer::choosePlaylists(Playlist list, int depth) {
+    constexpr int kMaxDepth = 3;
+    if (list.variants.empty()) {
+        if (list.segments.empty()) return error::kInvalidData;
+        mInputs.push_back({std::move(list)});
+        return 0;
+    }
+    const auto isItself = [&](const Playlist::Variant& variant) {
+        return list.resolve(variant.address) == list.url;
+    };
+    if (std::ranges::any_of(list.variants, isItself)) return error::kInvalidData;  // it would never end
+    std::ranges::stable_sort(list.variants, std::greater(), &Playlist::Variant::bitrate);
+    int32_t result = error::kInvalidData;
+    for (const Playlist::Variant& variant : list.variants) {
+        if (depth == kMaxDepth || --mListsLeft < 0) return error::kInvalidData;
+        Playlist next;
+        result = list.openList(variant.address, mContext, &next);
+        if (mContext.interrupter.isSet()) return AVERROR_EXIT;
+        if (result == 0 && next.url == list.url) return error::kInvalidData;  // by a redirect
+        if (result == 0) result = choosePlaylists(std::move(next), depth + 1);
+        if (result != 0) continue;
+        if (mInputs.size() == 1) chooseSound(list, variant.soundGroup);
+        return 0;
+    }
+    return result;
+}
+
+// Without one of its own, the sound is where the pictures are.
+void HlsDemuxer::chooseSound(const Playlist& list, const std::string& group) {
+    const Playlist::Sound* chosen = nullptr;
+    for (const Playlist::Sound& sound : list.sounds)
+        if (!group.empty() && sound.group == group && !sound.address.empty() &&
+            (!chosen || (sound.isDefault && !chosen->isDefault)))
+            chosen = &sound;
+    Playlist playlist;
+    if (chosen && list.openList(chosen->address, mContext, &playlist) == 0 && !playlist.segments.empty())
+        mInputs.push_back({std::move(playlist)});
+}
+
+const HlsDemuxer::Input& HlsDemuxer::inputOf(int32_t kind) const {
+    return kind == AVSource::kAudio ? mInputs.back() : mInputs.front();
+}
+
+int32_t HlsDemuxer::openInputs(int64_t fromMs) {
+    mBeginMs = INT64_MAX;
+    for (Input& input : mInputs) {
+        auto source = std::make_unique<SegmentSource>(mContext, input.playlist, fromMs);
+        mBeginMs = std::min(mBeginMs, source->beginMs());
+        input.offsetMs = taggedMs(*source);
+        input.hasNext = input.isAtEnd = false;
+        input.demuxer = std::make_unique<LibraryDemuxer>(std::move(source), mContext);
+        if (const int32_t result = input.demuxer->open()) return result;
+    }
+    // A live stream keeps its own times.
+    mStartMs = mInputs.front().playlist.isFinished ? std::nullopt : std::optional<int64_t>(0);
+    for (int32_t kind = 0; kind < kMediaKinds; ++kind) {
+        mExpects[kind] = inputOf(kind).demuxer->expects(kind);
+        mFormats[kind] = inputOf(kind).demuxer->format(kind);
+    }
+    return 0;
+}
+
+int32_t HlsDemuxer::readAhead(Input& input) {
+    while (!input.hasNext && !input.isAtEnd) {
+        av_packet_unref(input.next.get());
+        const int32_t result = input.demuxer->read(input.next.get());
+        if (result < 0) return result;
+        input.isAtEnd = result == kEnd;
+        input.hasNext = result == kPacket && &inputOf(input.next->stream_index) == &input;
+    }
+    return 0;
+}
+
+int32_t HlsDemuxer::readNext(AVPacket* packet) {
+    if (mIsAtEnd) return kEnd;
+    const auto timeOf = [](const Input& input) { return input.next->dts + input.offsetMs; };
+    Input* first = nullptr;
+    for (Input& input : mInputs) {
+        if (const int32_t result = readAhead(input)) return result;
+        if (input.hasNext && (!first || timeOf(input) < timeOf(*first))) first = &input;
+    }
+    if (!first) return kEnd;
+    if (!mStartMs) mStartMs = timeOf(*first) - mBeginMs;
+    av_packet_move_ref(packet, first->next.get());
+    first->hasNext = false;
+    packet->pts += first->offsetMs - *mStartMs;
+    packet->dts += first->offsetMs - *mStartMs;
+    return kPacket;
+}
+
+int32_t HlsDemuxer::seek(int64_t timeMs) {
+    mAligner.reset();
+    mIsAtEnd = timeMs >= mDurationMs;
+    if (mIsAtEnd) return 0;
+    if (const int32_t result = openInputs(timeMs)) return result;
+    mAligner.align(mExpects[AVSource::kVideo] ? AVSource::kVideo : AVSource::kAudio, timeMs);
+    return 0;
+}
+
+}  // namespace com::zq::qxm::player

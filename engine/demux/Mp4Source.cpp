@@ -1,0 +1,169 @@
+#include "engine/demux/Mp4Source.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "runtime/engine/AVNumbers.h"
+
+namespace com::zq::qxm::player {
+
+namespace {
+
+constexpr int64_t kMaxRecords = 4'000'000;  // 14 hours of pictures and sound
+constexpr int64_t kMaxTableBytes = 32 << 20;
+constexpr size_t kNameSize = 4;
+
+constexpr std::string_view kTopLevelNames[] = {"ftyp", "styp", "moov", "moof", "mdat", "sidx",
+                                               "free", "skip", "wide", "uuid", "emsg", "prft",
+                                               "mfra", "pnot", "udta", "junk"};
+
+// The tables that begin with their number of entries, and an entry's size.
+constexpr struct {
+    std::string_view name;
+    int64_t entrySize;
+} kTables[] = {{"stts", 8}, {"ctts", 8}, {"stsc", 12}, {"stco", 4}, {"co64", 8},
+               {"stss", 4}, {"stps", 4}, {"elst", 12}, {"keys", 8}};
+
+}  // namespace
+
+int64_t Mp4Claims::Track::records() const {
+    // The library keeps plain samples of sound in groups.
+    constexpr int64_t kGroupSize = 1024;
+    const int64_t perChunk = samplesPerChunk / kGroupSize + 1;
+    const int64_t records = isPcm && hasSound && !hasOther ? chunks * perChunk : samples;
+    // Each edit may name all of them again. Most files have one, and an empty one before it.
+    return std::min(records, kMaxRecords + 1) * std::max<int64_t>(edits - 1, 1);
+}
+
+bool Mp4Claims::accept(Bytes box) {
+    const std::string_view text = asText(box);
+    for (size_t at = 0; at + kNameSize <= box.size(); ++at) {
+        if (text[at] < 'c' || text[at] > 't') continue;  // no name begins so
+        // Wherever it stands: the library finds them in boxes where nobody would look.
+        const std::string_view name = text.substr(at, kNameSize);
+        const ByteReader body(box.subspan(at + kNameSize));
+        if (name == "cmov") return false;  // compressed, which would hide the others
+        countRecords(name, body);
+        if (!acceptTable(name, body) || mRecords + mTrack.records() > kMaxRecords) return false;
+    }
+    return true;
+}
+
+void Mp4Claims::countRecords(std::string_view name, ByteReader body) {
+    const uint32_t versionAndFlags = body.u32();
+    if (name == "trak") {
+        mRecords += mTrack.records();
+        mTrack = {};
+        ++mTracks;
+    } else if (name == "hdlr") {
+        body.take(kNameSize);
+        const std::string_view kind = asText(body.take(kNameSize));
+        mTrack.hasSound |= kind == "soun";
+        mTrack.hasOther |= kind == "vide" || kind == "subp" || kind == "clcp";
+    } else if (name == "moof") {
+        mRecords += 1 + mTracks;
+    } else if (name == "sidx") {
+        body.take(versionAndFlags >> 24 == 0 ? 16 : 24);
+        mRecords += (body.u32() & 0xFFFF) * (1 + mTracks);
+    } else if (name == "tfra") {
+        body.take(8);
+        mRecords += body.u32() * (1 + mTracks);
+    } else if (name == "senc" || name == "saiz") {
+        constexpr int64_t kEncryptionRecords = 4;  // one is that much larger
+        if (name == "saiz") body.take(versionAndFlags & 1 ? 9 : 1);
+        mRecords += body.u32() * kEncryptionRecords;
+    }
+}
+
+bool Mp4Claims::acceptTable(std::string_view name, ByteReader body) {
+    const uint32_t versionAndFlags = body.u32();
+    const uint32_t sampleSize = name == "stsz" || name == "stz2" ? body.u32() : 0;
+    const int64_t count = body.u32();
+    int64_t entryBits = 0;
+    for (const auto& table : kTables)
+        if (name == table.name) entryBits = table.entrySize * 8;
+    if (name == "stsz" && sampleSize == 0) entryBits = 32;
+    if (name == "stz2") entryBits = sampleSize & 0xFF;
+    if (name == "trun") entryBits = std::popcount(versionAndFlags & 0xF00) * 32;
+    if (count * entryBits / 8 > std::ssize(body.rest())) return false;
+
+    if (name == "trun") mRecords += count;
+    if (name == "stsz" || name == "stz2") mTrack.samples = std::max(mTrack.samples, count);
+    if (name == "stco" || name == "co64") mTrack.chunks = std::max(mTrack.chunks, count);
+    if (name == "elst") mTrack.edits = std::max(mTrack.edits, count);
+    if (name == "stts") mTrack.isPcm &= count == 1 && body.number(8) % (uint64_t{1} << 32) == 1;
+    for (int64_t i = 0; name == "stsc" && i < count; ++i) {
+        body.take(4);
+        mTrack.samplesPerChunk = std::max<int64_t>(mTrack.samplesPerChunk, body.u32());
+        body.take(4);
+    }
+    return true;
+}
+
+bool Mp4Source::isIn(ByteSource& source) {
+    uint8_t start[2 * kNameSize] = {};
+    if (source.peek(start) < std::ssize(start)) return false;
+    return std::ranges::count(kTopLevelNames, asText(start).substr(kNameSize)) > 0;
+}
+
+int64_t Mp4Source::readSome(std::span<uint8_t> out) {
+    if (mRefusal != 0) return mRefusal;
+    if (mNext == mBoxEnd)
+        if (const int64_t result = enterBox(); result <= 0) return result;
+    const auto wanted = std::min<int64_t>(std::ssize(out), mBoxEnd - mNext);
+    int64_t count = wanted;
+    if (mTables.empty())
+        count = mFile->read(out.first(wanted));
+    else
+        std::copy_n(mTables.end() - (mBoxEnd - mNext), count, out.begin());
+    mNext += std::max<int64_t>(count, 0);
+    return count;
+}
+
+// Positive, or as read().
+int64_t Mp4Source::enterBox() {
+    mTables.clear();
+    uint8_t start[16] = {};
+    const int64_t count = mFile->peek(start);
+    if (count <= 0) return count;
+    ByteReader header{Bytes(start)};
+    uint64_t size = header.u32();
+    const std::string_view name = asText(header.take(kNameSize));
+    if (size == 1) size = header.number(8);
+    const bool isMedia = name == "mdat";
+    if (size == 0 && isMedia) size = INT64_MAX;
+    if (size < 2 * kNameSize) return 0;  // the library stops there, too
+    if (isMedia) {
+        mBoxEnd = static_cast<int64_t>(std::min<uint64_t>(size, INT64_MAX - mNext)) + mNext;
+    } else {
+        if (size > kMaxTableBytes) return mRefusal = error::kInvalidData;
+        mTables.resize(size);
+        const int64_t filled = mFile->readFully(mTables);
+        if (filled < 0) return filled;
+        mTables.resize(filled);
+        mBoxEnd = mNext + filled;
+        const bool isCut = filled < static_cast<int64_t>(size);
+        if (!mClaims.accept(mTables)) return mRefusal = isCut ? error::kReceiveFailed : error::kInvalidData;
+    }
+    if (isSeekable()) mBoxes[mNext] = mBoxEnd;
+    return 1;
+}
+
+int32_t Mp4Source::seekTo(int64_t position) {
+    if (!mTables.empty() && position <= mBoxEnd && position >= mBoxEnd - std::ssize(mTables)) {
+        mNext = position;
+        return 0;
+    }
+    mTables.clear();
+    mRefusal = 0;
+    mNext = mBoxEnd = position;
+    const int32_t result = mFile->seek(position);
+    const auto next = mBoxes.upper_bound(position);
+    if (next != mBoxes.begin() && position < std::prev(next)->second)
+        mBoxEnd = std::prev(next)->second;
+    else if (result == 0 && !isIn(*mFile))  // between the boxes that are known
+        mBoxEnd = next != mBoxes.end() ? next->first : INT64_MAX;
+    return result;
+}
+
+}  // namespace com::zq::qxm::player

@@ -1,0 +1,131 @@
+#include "engine/demux/SegmentSource.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/demux/DecryptingSource.h"
+#include "engine/demux/FFErrorMap.h"
+#include "runtime/engine/AVNumbers.h"
+
+namespace com::zq::qxm::player {
+
+namespace {
+
+constexpr int kMaxLostInARow = 3;
+constexpr int kMaxIdleLoads = 100;  // then the stream counts as over
+constexpr int kMaxSegmentsAtOnce = 30;
+constexpr std::chrono::milliseconds kLaterPause{100};
+
+}  // namespace
+
+SegmentSource::SegmentSource(const InputContext& context, Playlist playlist, int64_t fromMs)
+    : mContext(context), mPlaylist(std::move(playlist)) {
+    const auto count = static_cast<int64_t>(mPlaylist.segments.size());
+    int64_t index = context.liveStartIndex;
+    if (mPlaylist.isFinished) {
+        double beginMs = 0;
+        const auto endMs = [&] { return beginMs + mPlaylist.segments[index].durationMs; };
+        for (index = 0; index + 1 < count && endMs() <= static_cast<double>(fromMs); ++index)
+            beginMs = endMs();
+        mBeginMs = std::llround(beginMs);
+    } else if (index < 0) {
+        index += count;
+    }
+    mNumber = mPlaylist.firstNumber + std::clamp<int64_t>(index, 0, std::max<int64_t>(count - 1, 0));
+}
+
+int64_t SegmentSource::readSome(std::span<uint8_t> out) {
+    int64_t result = 0;
+    for (int lost = 0; lost < kMaxLostInARow; lost += result < 0) {
+        if (mContext.interrupter.isSet()) return AVERROR_EXIT;
+        if (!mPart) {
+            const Playlist::Segment* segment = nullptr;
+            result = findSegment(&segment);
+            if (!segment) return result;
+            result = open(*segment);
+            continue;
+        }
+        const auto wanted = std::min<int64_t>(std::ssize(out), mPartBytesLeft);
+        result = wanted > 0 ? mPart->read(out.first(wanted)) : 0;
+        if (result > 0) {
+            mPartBytesLeft -= result;
+            return result;
+        }
+        mPart.reset();
+    }
+    return result;
+}
+
+int32_t SegmentSource::seekTo(int64_t /*position*/) { return error::kInvalidData; }
+
+// 0 or the error; null at the end, too.
+int32_t SegmentSource::findSegment(const Playlist::Segment** segment) {
+    for (int loads = 0; loads < kMaxIdleLoads; ++loads) {
+        mNumber = std::max(mNumber, mPlaylist.firstNumber);  // what lay between is gone
+        if (mNumber < mPlaylist.endNumber()) {
+            *segment = &mPlaylist.segments[mNumber - mPlaylist.firstNumber];
+            return 0;
+        }
+        if (mPlaylist.isFinished) break;
+        if (const int32_t result = reload()) return result;
+    }
+    return 0;
+}
+
+// Its header first, where that is another one.
+int32_t SegmentSource::open(const Playlist::Segment& segment) {
+    if (segment.header && !(mHeader && mHeader->isSameFile(*segment.header))) {
+        const int32_t result = open(*segment.header);
+        if (result == 0) mHeader = segment.header;
+        return result;
+    }
+    // Segments of next to nothing would make us flood their server.
+    if (++mSegmentsOpened > kMaxSegmentsAtOnce) mContext.interrupter.sleepFor(kLaterPause);
+    ++mNumber;
+    return open(segment.media);
+}
+
+int32_t SegmentSource::open(const Playlist::Part& part) {
+    std::unique_ptr<ByteSource> source;
+    if (const int32_t result = mPlaylist.open(part.address, mContext, &source)) return result;
+    if (const int32_t result = source->seek(part.begin)) return result;
+    if (part.key) {
+        std::unique_ptr<ByteSource> keySource;
+        DecryptingSource::Block key = {};
+        if (const int32_t result = mPlaylist.open(*part.key, mContext, &keySource)) return result;
+        if (const int64_t count = keySource->readFully(key); count < std::ssize(key))
+            return count < 0 ? static_cast<int32_t>(count) : int32_t{error::kDamagedStream};
+        const int64_t end = part.size >= 0 ? part.begin + part.size : 0;
+        source = std::make_unique<DecryptingSource>(std::move(source), key, part.iv, end);
+    }
+    mPartBytesLeft = part.size >= 0 && !part.key ? part.size : INT64_MAX;
+    mPart = std::move(source);
+    return 0;
+}
+
+int32_t SegmentSource::reload() {
+    using std::chrono::milliseconds;
+    // The least keeps a server with empty segments from being flooded, the most is for times that make no
+    // sense.
+    constexpr milliseconds kLeast{500}, kMost{10'000};
+    const bool hasSegments = !mPlaylist.segments.empty();
+    const double pauseMs = !mHasBroughtNews ? mPlaylist.targetMs / 2
+                           : hasSegments    ? mPlaylist.segments.back().durationMs
+                                            : mPlaylist.targetMs;
+    const auto pause = std::clamp(milliseconds(std::llround(pauseMs)), kLeast, kMost);
+    const auto left = std::chrono::ceil<milliseconds>(mLoadedTime + pause - Clock::now());
+    mContext.interrupter.sleepFor(left);
+    if (mContext.interrupter.isSet()) return AVERROR_EXIT;
+
+    std::unique_ptr<ByteSource> source;
+    Playlist next;
+    if (const int32_t result = ByteSource::open(mPlaylist.url, mContext, &source)) return result;
+    if (const int32_t result = Playlist::read(*source, &next)) return result;
+    if (!next.variants.empty()) return error::kInvalidData;
+    mLoadedTime = Clock::now();
+    mHasBroughtNews = next.endNumber() != mPlaylist.endNumber();
+    mPlaylist = std::move(next);
+    return 0;
+}
+
+}  // namespace com::zq::qxm::player

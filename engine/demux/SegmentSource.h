@@ -1,0 +1,46 @@
+// The segments of a playlist as one stream of bytes.
+#pragma once
+
+#include <chrono>
+
+#include "engine/demux/Playlist.h"
+
+namespace com::zq::qxm::player {
+
+// Reads a live playlist again and again, as long as the server adds to it. A segment that can't be had is
+// left out; several in a row are an error.
+class SegmentSource final : public ByteSource {
+public:
+    // The playlist has segments. A finished one begins with that which holds the time.
+    SegmentSource(const InputContext& context, Playlist playlist, int64_t fromMs);
+
+    int64_t beginMs() const { return mBeginMs; }  // where in the finished playlist it began
+    int64_t size() const override { return -1; }
+    std::string url() const override { return mPlaylist.url; }
+
+private:
+    using Clock = std::chrono::steady_clock;
+
+    int64_t readSome(std::span<uint8_t> out) override;
+    int32_t seekTo(int64_t position) override;
+
+    int32_t findSegment(const Playlist::Segment** segment);
+    int32_t open(const Playlist::Segment& segment);
+    int32_t open(const Playlist::Part& part);
+    int32_t reload();
+
+    const InputContext& mContext;
+    Playlist mPlaylist;
+    int64_t mNumber;  // of the next segment
+    int64_t mBeginMs = 0;
+
+    std::shared_ptr<const Playlist::Part> mHeader;  // the last that was read
+    std::unique_ptr<ByteSource> mPart;              // being read: a segment, or a header
+    int64_t mPartBytesLeft = 0;
+    int mSegmentsOpened = 0;
+
+    Clock::time_point mLoadedTime = Clock::now();
+    bool mHasBroughtNews = true;  // the last load
+};
+
+}  // namespace com::zq::qxm::player
