@@ -1,6 +1,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <malloc.h>
 #include <sys/resource.h>
+
+#include <deque>
 
 #include "engine/demux/FlvDemuxer.h"
 #include "engine/demux/LibraryDemuxer.h"
@@ -56,6 +59,9 @@ Content readFlv(const std::string& bytes) {
 Bytes toBytes(std::string_view text) { return {reinterpret_cast<const uint8_t*>(text.data()), text.size()}; }
 
 const FlvTag kConfiguration = {FlvTag::kVideo, 0, "\x17\0\0\0\0record"s};
+const FlvTag kDuration = {FlvTag::kScript, 0,
+                          "\2\0\x0AonMetaData\x08\0\0\0\1\0\x08"
+                          "duration\0\x40\x8F\x40\0\0\0\0\0\0\0\x09"s};  // 1000 s
 FlvTag picture(int64_t timeMs) { return {FlvTag::kVideo, timeMs, "\x17\1\0\0\0picture"s}; }
 
 TEST(Demuxer, SeeksToAKeyFrameNearTheTargetAndBack) {
@@ -464,6 +470,77 @@ TEST(FlvDemuxer, AConfigurationWithoutContentChangesNothing) {
             EXPECT_EQ(content.formats, expected.formats);
             EXPECT_EQ(content.dts[AVSource::kVideo], expected.dts[AVSource::kVideo]);
         }
+    }
+}
+
+// Tags as they are asked for, in a "file" that seems to have no end.
+class EndlessSource final : public ByteSource {
+public:
+    explicit EndlessSource(std::function<std::string()> more) : mMore(std::move(more)) {}
+
+    int64_t size() const override { return INT64_MAX; }
+    std::string url() const override { return "memory"; }
+
+private:
+    int64_t readSome(std::span<uint8_t> out) override {
+        if (mNext == mBytes.size()) {
+            mBytes = mMore();
+            mNext = 0;
+        }
+        const size_t count = mBytes.copy(reinterpret_cast<char*>(out.data()), out.size(), mNext);
+        mNext += count;
+        return static_cast<int64_t>(count);
+    }
+    int32_t seekTo(int64_t) override { return error::kReceiveFailed; }
+
+    const std::function<std::string()> mMore;
+    std::string mBytes = FlvFile{{kConfiguration, kDuration}}.bytes();
+    size_t mNext = 0;
+};
+
+size_t heapMegabytes() {
+    const struct mallinfo2 info = mallinfo2();
+    return (info.uordblks + info.hblkhd) >> 20;
+}
+
+TEST(FlvDemuxer, AFileWithoutAnEndDoesNotFillTheMemory) {
+    constexpr size_t kCachedBytes = 32 << 20, kReadBytes = 500 << 20;
+    int64_t timeMs = 0;
+    uint32_t size = 16;
+    const struct {
+        const char* name;
+        std::function<std::string()> more;
+    } cases[] = {
+        {"a configuration for each key frame",
+         [&] {
+             std::string parameterSet = std::to_string(timeMs);
+             parameterSet.resize(0xF000);
+             const std::string record = "\1\x64\0\x1F\xFF\xE1\xF0\0"s + parameterSet + '\0';
+             return FlvTag{FlvTag::kVideo, timeMs, "\x17\0\0\0\0"s + record}.bytes() +
+                    picture(timeMs += 1000).bytes();
+         }},
+        {"packets that grow",
+         [&] {
+             size += size / 1000 + 1;
+             return FlvTag{FlvTag::kVideo, timeMs += 40, "\x27\1\0\0\0"s + std::string(size, 'x')}.bytes();
+         }},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        FlvDemuxer demuxer(std::make_unique<EndlessSource>(c.more));
+        ASSERT_EQ(demuxer.open(), 0);
+        std::deque<PacketPtr> cache;
+        const size_t before = heapMegabytes();
+        for (size_t readBytes = 0, cachedBytes = 0; readBytes < kReadBytes;) {
+            PacketPtr packet = makePacket();
+            ASSERT_GE(demuxer.read(packet.get()), 0);
+            readBytes += packet->size + demuxer.format(AVSource::kVideo)->extradata.size();
+            cachedBytes += packet->size;
+            cache.push_back(std::move(packet));
+            for (; cachedBytes > kCachedBytes; cache.pop_front()) cachedBytes -= cache.front()->size;
+        }
+        cache.clear();
+        EXPECT_LT(heapMegabytes(), before + 100);
     }
 }
 

@@ -15,7 +15,7 @@ namespace {
 
 constexpr size_t kFileHeaderSize = 9, kTagHeaderSize = 11, kBackPointerSize = 4;
 constexpr size_t kMaxConfigurationSize = 1 << 20;
-constexpr int64_t kEntryPointDistanceMs = 500;
+constexpr size_t kMaxEntryPointBytes = 4 << 20;
 constexpr int64_t kPictureGapMs = 2000;
 constexpr int kMaxSkippedTags = 500;  // in a row: a stream that brings nothing to play must end
 
@@ -117,6 +117,12 @@ bool readMp3Header(Bytes frame, TrackFormat* format) {
     return true;
 }
 
+size_t bytesOf(std::span<const std::optional<TrackFormat>> formats) {
+    size_t bytes = 0;
+    for (const auto& format : formats) bytes += format ? sizeof(*format) + format->extradata.size() : 0;
+    return bytes;
+}
+
 // Leaves the packet what the reader hasn't read. False when that is nothing.
 bool keepRest(AVPacket* packet, const ByteReader& reader) {
     const int size = static_cast<int>(reader.rest().size());
@@ -127,11 +133,20 @@ bool keepRest(AVPacket* packet, const ByteReader& reader) {
 
 }  // namespace
 
-PacketMemory::~PacketMemory() {
+PacketMemory::~PacketMemory() { giveUpPools(); }
+
+void PacketMemory::giveUpPools() {
     for (AVBufferPool*& pool : mPools) av_buffer_pool_uninit(&pool);
 }
 
 bool PacketMemory::allocate(AVPacket* packet, uint32_t size) {
+    // A pool keeps whatever has been in use at once, such as a cache that was full of packets of that size.
+    constexpr size_t kRenewAfterBytes = 64 << 20;
+    mBytesSinceNew += size;
+    if (mBytesSinceNew > kRenewAfterBytes) {
+        giveUpPools();
+        mBytesSinceNew = 0;
+    }
     const unsigned bits = std::bit_width(size + AV_INPUT_BUFFER_PADDING_SIZE - 1);
     if (!mPools[bits]) mPools[bits] = av_buffer_pool_init(size_t{1} << bits, nullptr);
     packet->buf = mPools[bits] ? av_buffer_pool_get(mPools[bits]) : nullptr;
@@ -318,15 +333,31 @@ void FlvDemuxer::noteEntryPoint(const AVPacket& packet) {
         mLastPictureMs = packet.dts;
         // They had only paused: this one needs those from before the pause.
         const auto isTooLate = [&](const EntryPoint& entry) {
-            return !entry.isPicture && (!isKeyFrame || packet.dts < entry.timeMs + kEntryPointDistanceMs);
+            return !entry.isPicture && (!isKeyFrame || packet.dts < entry.timeMs + mEntryPointDistanceMs);
         };
         while (!mEntryPoints.empty() && isTooLate(mEntryPoints.back())) mEntryPoints.pop_back();
     }
     const EntryPoint* last = mEntryPoints.empty() ? nullptr : &mEntryPoints.back();
-    if (!isKeyFrame || (last && packet.dts < last->timeMs + kEntryPointDistanceMs)) return;
-    auto formats =
-        last && *last->formats == mFormats ? last->formats : std::make_shared<const Formats>(mFormats);
-    mEntryPoints.push_back({packet.pos, packet.dts, isPicture, std::move(formats)});
+    if (!isKeyFrame || (last && packet.dts < last->timeMs + mEntryPointDistanceMs)) return;
+    const bool isSameFormat = last && *last->formats == mFormats;
+    mEntryPoints.push_back({packet.pos, packet.dts, isPicture,
+                            isSameFormat ? last->formats : std::make_shared<const Formats>(mFormats)});
+    mEntryPointBytes += sizeof(EntryPoint) + (isSameFormat ? 0 : bytesOf(mFormats));
+    while (mEntryPointBytes > kMaxEntryPointBytes) thinEntryPoints();
+}
+
+// A "file" may have no end, and another configuration at each key frame.
+void FlvDemuxer::thinEntryPoints() {
+    std::vector<EntryPoint> kept;
+    mEntryPointBytes = 0;
+    for (size_t i = 0; i < mEntryPoints.size(); i += 2) {
+        EntryPoint& entry = mEntryPoints[i];
+        const bool isSameFormat = !kept.empty() && kept.back().formats == entry.formats;
+        mEntryPointBytes += sizeof(EntryPoint) + (isSameFormat ? 0 : bytesOf(*entry.formats));
+        kept.push_back(std::move(entry));
+    }
+    mEntryPoints = std::move(kept);
+    mEntryPointDistanceMs *= 2;
 }
 
 int32_t FlvDemuxer::seek(int64_t timeMs) {

@@ -20,7 +20,10 @@ public:
     bool allocate(AVPacket* packet, uint32_t size);  // a size of at most 24 bits
 
 private:
+    void giveUpPools();
+
     std::array<AVBufferPool*, 26> mPools = {};  // by the logarithm of the size
+    size_t mBytesSinceNew = 0;
 };
 
 class FlvDemuxer final : public Demuxer {
@@ -51,6 +54,7 @@ private:
 
     int64_t unwrap(uint32_t timestamp);
     void noteEntryPoint(const AVPacket& packet);
+    void thinEntryPoints();
 
     const std::unique_ptr<ByteSource> mSource;
     PacketMemory mMemory;
@@ -59,6 +63,8 @@ private:
     std::optional<int64_t> mStartMs;     // is taken off all times
     std::optional<int64_t> mLastPictureMs;
     std::vector<EntryPoint> mEntryPoints;
+    size_t mEntryPointBytes = 0;  // at most
+    int64_t mEntryPointDistanceMs = 500;
 };
 
 }  // namespace com::zq::qxm::player
