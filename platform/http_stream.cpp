@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cctype>
 #include <cerrno>
 #include <charconv>
 #include <optional>
@@ -27,6 +28,8 @@ constexpr int kMaxRedirects = 8;
 constexpr size_t kMaxHeaderBytes = 256 * 1024;
 constexpr long kReceiveBytes = 64 * 1024;
 constexpr long kPartialContent = 206;
+// Each read takes what has come before more does, which is kReceiveBytes unless it is decompressed.
+constexpr size_t kMaxWaitingBytes = 16 << 20;
 
 enum class StatusClass { kInterim = 1, kSuccess = 2, kRedirect = 3 };
 
@@ -129,6 +132,13 @@ Request::Request(const HttpSettings& settings, const std::string& address) {
         if (isHost && target.isSecure() && target.namesAnIp()) target.set(CURLUPART_HOST, name);
     }
     for (const char c : target.get(CURLUPART_URL)) url += c == ' ' ? "%20" : std::string(1, c);
+}
+
+bool isCompressed(std::string contentEncoding) {
+    std::ranges::transform(contentEncoding, contentEncoding.begin(),
+                           [](unsigned char c) { return std::tolower(c); });
+    return contentEncoding.find("gzip") != contentEncoding.npos ||
+           contentEncoding.find("deflate") != contentEncoding.npos;
 }
 
 // "bytes 100-199/200" gives 100.
@@ -245,6 +255,7 @@ HttpStream::Transfer::Transfer(const HttpStream& stream, Request request, HostCo
     set(CURLOPT_USERAGENT, "Orvane");
     set(CURLOPT_BUFFERSIZE, kReceiveBytes);
     set(CURLOPT_ERRORBUFFER, mReason);
+    if (stream.mDecompresses) set(CURLOPT_ACCEPT_ENCODING, "gzip, deflate");
     if (position > 0) set(CURLOPT_RANGE, (std::to_string(position) + '-').c_str());
     if (!mSettings.verifyPeer) {
         set(CURLOPT_SSL_VERIFYPEER, 0L);
@@ -289,6 +300,7 @@ void HttpStream::Transfer::setCallbacks() {
     set(
         CURLOPT_WRITEFUNCTION, +[](char* bytes, size_t, size_t size, void* data) -> size_t {
             auto* self = static_cast<Transfer*>(data);
+            if (self->mBody.size() > kMaxWaitingBytes) return 0;
             self->mBody.insert(self->mBody.end(), bytes, bytes + size);
             self->mObserver.onHttpBytes(size);
             return size;
@@ -436,12 +448,19 @@ bool HttpStream::open(const std::string& url, int64_t position) {
     mUrl = url;
     mFailure = HttpFailure::kNone;
     mStatus = 0;
+    mDecompresses = false;
     for (int redirects = 0; redirects <= kMaxRedirects; ++redirects) {
         if (!Url(mUrl).isHttp()) return fail(HttpFailure::kBadAddress);
         if (const HttpFailure failure = request(position); failure != HttpFailure::kNone)
             return fail(failure);
         mStatus = mTransfer->info<long>(CURLINFO_RESPONSE_CODE);
-        if (classOf(mStatus) == StatusClass::kSuccess) return beginBody(position);
+        if (classOf(mStatus) == StatusClass::kSuccess) {
+            // Only then: libcurl would refuse encodings that it doesn't know, and some servers make them up.
+            const bool asksAgain = !mDecompresses && isCompressed(mTransfer->header("Content-Encoding"));
+            if (!asksAgain) return beginBody(position);
+            mDecompresses = true;
+            continue;
+        }
 
         const std::string location = mTransfer->header("Location");
         if (classOf(mStatus) != StatusClass::kRedirect || location.empty()) return fail(HttpFailure::kStatus);
@@ -459,7 +478,7 @@ bool HttpStream::beginBody(int64_t position) {
         mStatus == kPartialContent ? firstByteOf(mTransfer->header("Content-Range")).value_or(position) : 0;
     if (first < 0 || first > position) return fail(HttpFailure::kReceive);
     const auto length = mTransfer->info<curl_off_t>(CURLINFO_CONTENT_LENGTH_DOWNLOAD_T);
-    mSize = length >= 0 && length <= INT64_MAX - first ? first + length : -1;
+    mSize = length >= 0 && length <= INT64_MAX - first && !mDecompresses ? first + length : -1;
 
     // A server may begin earlier than it was asked to: one that ignores ranges sends all from the start.
     uint8_t skipped[4096];

@@ -67,7 +67,7 @@ enum class HttpFailure {
 std::string resolveUrl(const std::string& document, const std::string& address);
 
 // The transfer goes on only inside its operations: while nobody reads, TCP holds the server back. No proxy is
-// used, and redirects lead to http(s) only.
+// used, and redirects lead to http(s) only. A body that the server has compressed has no size and no ranges.
 class HttpStream {
 public:
     // The arguments outlive the stream.
@@ -101,6 +101,7 @@ private:
     std::string mUrl;
     int64_t mSize = -1;
     long mStatus = 0;
+    bool mDecompresses = false;  // the server does it unasked
     HttpFailure mFailure = HttpFailure::kNone;
 };
 

@@ -11,6 +11,8 @@
 namespace platform {
 namespace {
 
+using namespace std::string_literals;
+
 class HttpStreamTest : public testing::Test, public HttpObserver {
 protected:
     HttpStreamTest() { settings.timeout = settings.resolveTimeout = std::chrono::minutes(1); }
@@ -64,6 +66,35 @@ TEST_F(HttpStreamTest, BeginsAtThePositionWhereverTheServerBegins) {
         EXPECT_EQ(fetch("/a", 3), c.expected);
         EXPECT_EQ(origin.requests().back().headers["range"], "bytes=3-");
         EXPECT_EQ(stream.size(), 6);
+    }
+}
+
+TEST_F(HttpStreamTest, DecompressesWhatWasNeverToBeCompressed) {
+    const std::string hello = "\xcb\x48\xcd\xc9\xc9\x07\0"s;
+    const std::string gzipped = "\x1f\x8b\x08\0\0\0\0\0\0\x03"s + hello + "\x86\xa6\x10\x36\5\0\0\0"s;
+    // Each byte of 0 becomes 1032.
+    const std::string bomb = "\x1f\x8b\x08\0\0\0\0\0\2\3\xec\xc1\1\1\0\0\0\x80\x90\xfe\xaf\xee\x08\x0a"s +
+                             std::string(1 << 20, '\0');
+    const struct {
+        const char* encoding;
+        std::string body, expected;
+        int64_t size = -1;
+    } cases[] = {
+        {"gzip", gzipped, "hello"},
+        {"X-GZIP", gzipped, "hello"},
+        {"deflate", "\x78\x9c" + hello + "\x06\x2c\x02\x15", "hello"},
+        {"deflate", hello, "hello"},
+        {"gzip", "hello", "broken"},
+        {"gzip", bomb, "broken"},
+        {"made-up", "hello", "hello", 5},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.encoding);
+        origin.setAnswer(
+            "/", {.raw = "HTTP/1.1 200 OK\r\nContent-Encoding: " + std::string(c.encoding) +
+                         "\r\nContent-Length: " + std::to_string(c.body.size()) + "\r\n\r\n" + c.body});
+        EXPECT_EQ(fetch("/a"), c.expected);
+        EXPECT_EQ(stream.size(), c.size);
     }
 }
 
