@@ -163,6 +163,12 @@ const Sample kSamples[] = {
 };
 INSTANTIATE_TEST_SUITE_P(Playback, EverySample, testing::ValuesIn(kSamples));
 
+TEST(Playback, TellsTheShapeOfSamplesThatAreNotSquare) {
+    TestPlay play(mediaPath("../../engine/decode/testdata/vvc_anamorphic.flv"));
+    ASSERT_TRUE(play.start().await(notice::kPlayCompleted));
+    EXPECT_THAT(play.record().codes(notice::kSarChanged), testing::ElementsAre(4 + (3 << 16), 7 + (5 << 16)));
+}
+
 TEST(Playback, ALiveStreamIsSeenInTheWindowAndHeard) {
     test::TestWindow window(640, 360);
     SoundFile sound;

@@ -96,7 +96,7 @@ void PlayerImpl::prepare() {
         AV_LOGI(this, "already opend");
         return;
     }
-    prepareEngine(*engine, true);
+    prepareEngine(*engine);
     if (!engine->isStaged()) engine->start_l(mPreStart);
 }
 
@@ -104,14 +104,13 @@ void PlayerImpl::play() {
     const EnginePlayer engine = player();
     if (!engine) return;
     mPreStart = false;
-    prepareEngine(*engine, false);
+    if (!mOpened) prepareEngine(*engine);
     engine->start_l(false);
 }
 
 // A start that overtook the prepare of another thread would find a closed player, and be lost.
-void PlayerImpl::prepareEngine(QxPlayer& player, bool evenIfCalledBefore) {
+void PlayerImpl::prepareEngine(QxPlayer& player) {
     std::unique_lock lock(mPrepareMutex);
-    if (std::exchange(mPrepareCalled, true) && !evenIfCalledBefore) return;
     const bool isPosted = player.prepareWithLoader({}) == 0;
     lock.unlock();
     // The engine's loop has no thread, or has just been told to end: then there is no client either.

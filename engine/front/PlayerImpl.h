@@ -37,7 +37,7 @@ public:
 
 private:
     void applyConfig(com::zq::qxm::player::QxPlayer& player);
-    void prepareEngine(com::zq::qxm::player::QxPlayer& player, bool evenIfCalledBefore);
+    void prepareEngine(com::zq::qxm::player::QxPlayer& player);
     void announceRendering(int32_t code);
 
     QxUserData* const mUserData;
@@ -48,7 +48,6 @@ private:
     int32_t mPlayerId = 0;
 
     std::mutex mPrepareMutex;  // held until the prepare has been posted
-    bool mPrepareCalled = false;
 
     std::atomic<bool> mOpened{false};
     std::atomic<bool> mPreStart{true};  // until the host asks to play

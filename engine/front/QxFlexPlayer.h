@@ -50,7 +50,8 @@ public:
     void prepare();  // opens the stream
     void play();     // prepares if nobody has; goes on after a pause
     void pause();
-    // The id that notice::kSeekComplete will carry, or -1 when nothing is open.
+    // The id that notice::kSeekComplete will carry, or -1 when nothing is open. Right after prepare() or
+    // play(), and after the end, the play that follows begins there.
     int32_t seek(int64_t positionMs, QxFlexSeekMode mode = QxFlexSeekMode::kDefault);
     void release();
 

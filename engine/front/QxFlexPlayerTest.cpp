@@ -134,6 +134,32 @@ TEST(Facade, EveryFailureReachesTheListenerOnce) {
     }
 }
 
+TEST(Facade, PlaysAfterAFailedStart) {
+    test::LiveOrigin origin;
+    const std::string missing = origin.url("/file/later.flv");
+    for (const std::string& url : {std::string(), missing}) {
+        for (const bool atOnce : {false, true}) {
+            SCOPED_TRACE(url + (atOnce ? " from inside the notice" : ""));
+            origin.addFile("later.flv", "");
+            const auto again = [&](QxFlexPlayer& player) {
+                origin.addFile("later.flv", shortFile());
+                player.setDataSource(String::fromStd(missing));
+                player.play();
+            };
+            TestPlay play(url, TestOptions(), [&](QxFlexPlayer& player, int32_t what) {
+                if (atOnce && what == kError) again(player);
+            });
+            play->play();
+            ASSERT_TRUE(play.await(kError));
+            if (!atOnce) {
+                letTimePass();
+                again(*play.player());
+            }
+            EXPECT_TRUE(eventually([&] { return play.record().count(kPlayCompleted) > 0; }));
+        }
+    }
+}
+
 TEST(Facade, PlaysInSoftwareWhereTheHostInsistsOnHardware) {
     TestPlay play(kFile, liveOptions({{option::kEnableFallbackSwDec, 0}}));
     EXPECT_TRUE(play.start().awaitMorePictures(2));
@@ -151,6 +177,42 @@ TEST(Facade, PicturesThatEndInAnErrorAreAFailureAlthoughTheSoundEndsWell) {
     TestPlay play(origin.url("/file/damaged.flv"));
     ASSERT_TRUE(play.start().await(kPlayerStopped));
     EXPECT_THAT(play.record().codes(kError), ElementsAre(error::kVideoDecodeFailed));
+}
+
+TEST(Facade, PicturesWithoutAConfigurationAreAFailureAlthoughTheSoundPlays) {
+    test::LiveOrigin origin;
+    for (const char* name : {"h264_aac.flv", "hevc_aac_codec_id_12.flv"}) {
+        SCOPED_TRACE(name);
+        test::FlvFile file = test::FlvFile::parse(test::readFile(mediaPath(name)));
+        std::erase_if(file.tags, [](const test::FlvTag& tag) {
+            return tag.type == test::FlvTag::kVideo && tag.isConfiguration();
+        });
+        origin.addFile(name, file.bytes());
+        TestPlay play(origin.url("/live/" + std::string(name)), liveOptions());
+        ASSERT_TRUE(play.start().await(kPlayerStopped));
+        EXPECT_THAT(play.record().codes(kError), ElementsAre(error::kVideoDecodeFailed));
+    }
+}
+
+TEST(Facade, AFilmGoesOnBehindADamagedSpot) {
+    constexpr size_t kSpotBytes = 10'000;
+    test::LiveOrigin origin;
+    std::list<TestPlay> plays;
+    for (const char* name : {"h264_aac.flv", "h264_aac_fragmented.mp4", "vvc_aac.mp4"}) {
+        for (const char filling : {'\0', 'x'}) {
+            std::string film = test::readFile(mediaPath(name));
+            film.replace(film.size() / 2, kSpotBytes, kSpotBytes, filling);
+            const std::string path = std::to_string(plays.size()) + name;
+            origin.addFile(path, film);
+            plays.emplace_back(origin.url("/file/" + path))->setSpeed(3);
+            plays.back().start();
+        }
+    }
+    for (TestPlay& play : plays) {
+        ASSERT_TRUE(play.await(kPlayCompleted));
+        EXPECT_THAT(play.record().codes(kError), IsEmpty());
+        EXPECT_GT(play.record().pictures.back().ptsMs, 9800);
+    }
 }
 
 TEST(Facade, ACutStreamPlaysWhatHasComeAndThenFails) {
@@ -295,6 +357,40 @@ TEST(Facade, OfQuickSeeksTheLastIsCarriedOutAndReported) {
     // Near the end means the end.
     EXPECT_EQ(play->seek(9000), 4);
     EXPECT_TRUE(play.await(kPlayCompleted));
+}
+
+TEST_P(BothStarts, BeginsWhereASeekBeforeTheStartHasAimed) {
+    const int64_t keyFrameMs = 6080;
+    const auto isThere = [](const auto& record) {
+        return record.count(kSeekComplete) == 1 && !record.pictures.empty() &&
+               record.pictures.back().ptsMs > 6000;
+    };
+    for (const int32_t isOnDemand : {0, 1}) {
+        SCOPED_TRACE(isOnDemand);
+        TestPlay atOnce(kFile, options({{option::kVodPlayer, isOnDemand}})),
+            prepared(kFile, options({{option::kVodPlayer, isOnDemand}}));
+        atOnce->play();
+        EXPECT_GT(atOnce->seek(1000), 0);
+        EXPECT_GT(atOnce->seek(6500), 0);
+        prepared->prepare();
+        EXPECT_GT(prepared->seek(6500), 0);
+        prepared->play();
+        for (const TestPlay* play : {&atOnce, &prepared}) {
+            ASSERT_TRUE(play->await(isThere));
+            EXPECT_EQ(play->record().pictures.front().ptsMs, keyFrameMs)
+                << "nothing from the beginning is shown";
+        }
+    }
+
+    TestPlay ended(kFile, options());
+    ended.start();
+    ended->seek(9900);
+    ASSERT_TRUE(ended.await(kPlayerStopped));
+    const size_t pictures = ended.record().pictures.size();
+    ended->seek(6500);
+    ended->play();
+    ASSERT_TRUE(ended.awaitMorePictures(1));
+    EXPECT_EQ(ended.record().pictures.at(pictures).ptsMs, keyFrameMs);
 }
 
 TEST(Facade, SeeksWhilePaused) {

@@ -145,6 +145,7 @@ int32_t QxPlayer::stop() {
 int32_t QxPlayer::close() {
     AV_TRACE("state:%d,needCloseCodec:%d", getState(), mCloseRequested.load());
     mLoader->reset();
+    mSeekAtStart.reset();
     sendHolderEvent(AVPlayerHolder::kClose);
     const int32_t before = AVPlayerWraper::close();
     mPanel->releasePlayValues();
@@ -176,6 +177,8 @@ void QxPlayer::settingPlayerFail(int32_t code, int32_t category) {
         return;
     }
     AV_LOGI(this, "code:%d param:%d", code, category);
+    // The host may have begun anew meanwhile, and a second close would end that.
+    if (category == failure::kClose && mIsWillClosed) return;
     setHolderState(AVPlayerHolder::kFailed);
     mLoop.post(category == failure::kStop ? Operation::kStop : Operation::kClose);
     // What follows from the first failure of a run is no news.
@@ -244,8 +247,9 @@ int32_t QxPlayer::handleOperations(AVMessage& message) {
             }
             break;
         case Operation::kSeek:
-            seek({value(key::kOperationValue1), value(key::kOperationValue2),
-                  value(key::kOperationValue3) != 0, value(key::kOperationValue4)});
+            seekWhenPrepared({.id = value(key::kOperationValue1),
+                              .timeMs = value(key::kOperationValue2),
+                              .flag = value(key::kOperationValue3)});
             break;
         case Operation::kSwitchStream:
             if ((value(key::kOperationValue1) & value(key::kOperationValue4)) != -1)

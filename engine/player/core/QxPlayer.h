@@ -115,6 +115,8 @@ private:
     void resumeStep();
     void pauseStep();
 
+    void seekWhenPrepared(const Seek& request);
+    Seek aim(Seek request) const;
     void seek(const Seek& request);
     void handleSeekCompleted(int32_t flag) override;
     std::string seekTimingText() const;
@@ -199,6 +201,7 @@ private:
     int32_t mLastWindowMessageId = -1;
     bool mPlayCalled = false;  // before it was prepared
     SeekQueue mSeeks;
+    std::optional<Seek> mSeekAtStart;
 
     mutable std::mutex mMutex;  // guards the members below
     std::bitset<128> mNoticeMask;

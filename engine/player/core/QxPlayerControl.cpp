@@ -27,33 +27,46 @@ int32_t seekEndThresholdMs(int32_t durationMs) {
 }  // namespace
 
 int32_t QxPlayer::seek_l(int32_t timeMs, int32_t flag) {
-    const int32_t durationMs = mPanel->metrics().getIntValue(option::kDuration, 0);
-    if (const int32_t forced = mPanel->intField(key::kSeekFlag); forced != -1) flag = forced;
-    const bool loops = mLooping;
-    const int32_t startMs = loops ? mPanel->intField(option::kLoopStartMs) : 0;
-    const int32_t endMs = loops ? std::max(mPanel->intField(option::kLoopEndTime), durationMs) : durationMs;
-    const int32_t thresholdMs = seekEndThresholdMs(durationMs);
-    const int32_t goesAnywhere = mPanel->intField(option::kSeekToEndAllowed);
-    AV_TRACE_ENTRY("time:%d,flag:%d,start:%d,end:%d,threshold:%d,seekEndEnable:%d,loop:%d", timeMs, flag,
-                   startMs, endMs, thresholdMs, goesAnywhere, loops);
-
-    bool atLoopEnd = false;
-    if (!goesAnywhere && timeMs < startMs) {
-        timeMs = startMs;
-    } else if (!goesAnywhere && int64_t{timeMs} + thresholdMs > endMs) {
-        atLoopEnd = loops;
-        timeMs = loops ? startMs : endMs;
-    }
-    if (!mNodes.has(node::kBasePlayer)) {
+    if (getState() == kClosed) {
         AV_LOGW(this, "no player");
         return -1;
     }
     mSeekRequestTime = av_gettime_wallclock_ms();
     const int32_t id = ++mLastSeekId;
     mLoop.post(Operation::kSeek, 0,
-               new AVCtlPack4(pack::kSeek, key::kOperationValue1, id, key::kOperationValue2, timeMs,
-                              key::kOperationValue3, atLoopEnd, key::kOperationValue4, flag));
+               new AVCtlPack3(pack::kSeek, key::kOperationValue1, id, key::kOperationValue2, timeMs,
+                              key::kOperationValue3, flag));
     return id;
+}
+
+// Only a prepared player knows the duration. Until then, and after the end, the target waits for the start.
+void QxPlayer::seekWhenPrepared(const Seek& request) {
+    if (getState() == kPrepared || getState() == kStarted) {
+        seek(aim(request));
+    } else {
+        AV_LOGI(this, "seek %d waits for the start", request.id);
+        mSeekAtStart = request;
+    }
+}
+
+Seek QxPlayer::aim(Seek request) const {
+    const int32_t durationMs = mPanel->metrics().getIntValue(option::kDuration, 0);
+    if (const int32_t forced = mPanel->intField(key::kSeekFlag); forced != -1) request.flag = forced;
+    const bool loops = mLooping;
+    const int32_t startMs = loops ? mPanel->intField(option::kLoopStartMs) : 0;
+    const int32_t endMs = loops ? std::max(mPanel->intField(option::kLoopEndTime), durationMs) : durationMs;
+    const int32_t thresholdMs = seekEndThresholdMs(durationMs);
+    const int32_t goesAnywhere = mPanel->intField(option::kSeekToEndAllowed);
+    AV_TRACE_ENTRY("time:%d,flag:%d,start:%d,end:%d,threshold:%d,seekEndEnable:%d,loop:%d", request.timeMs,
+                   request.flag, startMs, endMs, thresholdMs, goesAnywhere, loops);
+
+    if (!goesAnywhere && request.timeMs < startMs) {
+        request.timeMs = startMs;
+    } else if (!goesAnywhere && int64_t{request.timeMs} + thresholdMs > endMs) {
+        request.atLoopEnd = loops;
+        request.timeMs = loops ? startMs : endMs;
+    }
+    return request;
 }
 
 void QxPlayer::seek(const Seek& request) {

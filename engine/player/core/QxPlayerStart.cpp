@@ -52,7 +52,7 @@ int32_t QxPlayer::setDataSource(const char* url) {
     const int32_t state = getState();
     // The address itself may carry credentials.
     AV_TRACE_ENTRY("state:%d,pathLen:%d", state, url ? static_cast<int>(strlen(url)) : -1);
-    if (state != kClosed && state != kStopped) return 0;
+    if (state != kClosed && state != kStopped && !mHasFailed) return 0;
     if (!url || strlen(url) < kShortestUrl) return -1;
     mDataSourceKind = static_cast<int32_t>(dataSourceKind(url));
     mPanel->setText(key::kUrl, url);
@@ -77,7 +77,9 @@ int32_t QxPlayer::prepare_l() {
     const int32_t state = getState();
     const bool isPosted = mPanel->intField(key::kPostPrepare);
     AV_TRACE_ENTRY("state:%d,post:%d", state, isPosted);
-    if (state != kClosed && state != kStopped) return 0;
+    // A host may try again from inside the notice of a failure, ahead of the close that ends the failed
+    // start.
+    if (state != kClosed && state != kStopped && !mHasFailed) return 0;
     beforePrepare();
     if (state == kClosed) setState(kPreparing);
     return handOver(Operation::kPrepare, isPosted);
@@ -135,6 +137,7 @@ int32_t QxPlayer::prepared() {
     if (!mPanel->text(key::kSubtitlePath).empty()) settingSubtitle();
     notify(notice::kPrepared, mPanel->metrics().getIntValue(option::kDuration, 0));
     if (isClosing()) return 0;
+    if (const std::optional<Seek> request = std::exchange(mSeekAtStart, std::nullopt)) seek(aim(*request));
 
     if (isStaged()) {
         if (mPanel->intField(option::kVodPlayer) == 1) mNodes.basePlayer()->play(true);
