@@ -8,7 +8,7 @@ namespace nimbrel::qxplayer {
 struct QxVideoFrame {
     const uint8_t* pixels = nullptr;  // red, green, blue and alpha, a byte each; valid during the call
     int32_t stride = 0;               // bytes from one row to the next
-    uint32_t width = 0;
+    uint32_t width = 0;  // in samples, which are square unless notice::kSarChanged tells another shape
     uint32_t height = 0;
     int64_t ptsMs = 0;
 };

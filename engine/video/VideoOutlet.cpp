@@ -18,6 +18,14 @@ constexpr size_t kMaxOffsetsBytes = 256;
 
 AVFrame& pictureOf(AVBuffer& frame) { return *static_cast<AVFrame*>(frame.data()); }
 
+// Of the picture's samples: width + (height << 16), without common factors.
+int32_t sampleShapeOf(const AVFrame& picture) {
+    int width = 1, height = 1;
+    const AVRational shape = picture.sample_aspect_ratio;
+    if (shape.num > 0 && shape.den > 0) av_reduce(&width, &height, shape.num, shape.den, INT16_MAX);
+    return width + (height << 16);
+}
+
 }  // namespace
 
 VideoOutlet::VideoOutlet(const NodeContext& context) : AVOutlet(node::kVideoOutlet, "VOutle", context) {}
@@ -251,6 +259,9 @@ void VideoOutlet::reportSize(AVBuffer& frame) {
     const int32_t size = pictureOf(frame).width + (pictureOf(frame).height << 16);
     if (std::exchange(mRun.size, size) != size)
         post(MessageKind::kVideoSizeChange, notice::kVideoSizeChanged, size);
+    const int32_t shape = sampleShapeOf(pictureOf(frame));
+    if (std::exchange(mSampleShape, shape) != shape)
+        post(MessageKind::kStreamChanged, notice::kSarChanged, shape);
 }
 
 void VideoOutlet::reportShown(int64_t pts, int64_t stepMs) {

@@ -57,6 +57,7 @@ private:
         int64_t offsetNotedMs = 0;
         bool loopEndReported = false;
     } mRun;
+    int32_t mSampleShape = 1 + (1 << 16);  // as the host knows it
     StallCounter mSyncStalls, mRenderStalls;
 
     // Any thread.

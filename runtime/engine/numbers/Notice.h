@@ -9,7 +9,7 @@ namespace com::zq::qxm::notice {
 enum : int32_t {
     kError = 0,  // code: the error
     kPrepared = 2,  // code: the duration in ms
-    kBufferingUpdate = 3,  // code: percent
+    kBufferingUpdate = 3,  // never sent
     kBufferingStart = 4,
     kBufferingEnd = 5,
     kVideoSizeChanged = 6,  // code: width + (height << 16)
@@ -22,7 +22,7 @@ enum : int32_t {
     kPaused = 20,
     kStreamParameterChanged = 21,
     kDeviceOpened = 22,
-    kSarChanged = 23,
+    kSarChanged = 23,  // code: a sample's width + (height << 16); before the first picture if it isn't square
     kSpeedChanged = 24,  // code: speed x 1000
     kRenderSeekComplete = 25,
     kVideoBitrateChanged = 26,
