@@ -104,6 +104,18 @@ TEST_F(Reports, TellTheWayToTheFirstFrameAndHowPlayingWent) {
                 HasSubstr("_session_id=" + end.getString("live_stream_session_id")));
 }
 
+TEST_F(Reports, TellTheDecoderConfigurationOfTheVideo) {
+    const std::string record = "0101600000009000000000003ff000fcfdf8f800000f";  // its first bytes
+    playSample("{}", "hevc_aac_codec_id_12.flv");
+    ASSERT_TRUE(await({"event recved_spspps", "event first_frame"}));
+    EXPECT_THAT(last("recved_spspps").getString("spspps"), StartsWith(record));
+    EXPECT_EQ(stopAndReport().getInt("svc_temporal_layers"), 1);
+
+    playSample(R"({"mEnableReduceReport": 1})", "hevc_aac_codec_id_12.flv");
+    ASSERT_TRUE(await({"event first_frame"}));
+    EXPECT_THAT(last("first_frame").getString("receive_sps_pps_list"), HasSubstr("spspps:" + record));
+}
+
 TEST_F(Reports, CountEachStallWithItsLength) {
     constexpr int kLongerMs = 200;
     playSample();

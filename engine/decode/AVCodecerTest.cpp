@@ -136,6 +136,75 @@ INSTANTIATE_TEST_SUITE_P(AVCodecer, Samples, testing::Range<size_t>(0, std::size
                              return name;
                          });
 
+Bytes toBytes(std::string_view text) { return {reinterpret_cast<const uint8_t*>(text.data()), text.size()}; }
+
+// What a sender makes of a sample that has no configuration tags.
+struct Unconfigured {
+    const char* sample;
+    int32_t codecId;
+    size_t headerBytes;    // before a picture in its tag
+    size_t prefixBytes;    // 3 or 4: a start code; 0: the length
+    bool hasSoundHeaders;  // of ADTS
+    const char* md5;
+
+    // Each key frame brings the parameter sets.
+    std::string picture(const test::FlvTag& tag, const NalFraming& record) const {
+        std::vector<uint8_t> units;
+        if (tag.isKeyFrame()) units = record.parameterSets();
+        EXPECT_TRUE(record.appendAnnexB(toBytes(tag.body).subspan(headerBytes), &units));
+        std::string body = tag.body.substr(0, headerBytes);
+        NalFraming::parse(codecId, {})->forEachUnit(units, [&](Bytes unit) {
+            const auto size = static_cast<uint32_t>(unit.size());
+            for (const int shift : {24, 16, 8, 0}) body += static_cast<char>(size >> shift);
+            if (prefixBytes > 0) body.replace(body.size() - 4, 4, "\0\0\0\1"s.substr(4 - prefixBytes));
+            body += asText(unit);
+        });
+        return body;
+    }
+    std::string sound(const test::FlvTag& tag) const {
+        std::string header = "\xFF\xF1\x50\x80\0\x1F\xFC"s;  // 44.1 kHz, two channels
+        const size_t size = header.size() + tag.body.size() - 2;
+        header[3] = static_cast<char>(0x80 | size >> 11);
+        header[4] = static_cast<char>(size >> 3);
+        header[5] = static_cast<char>(size << 5 | 0x1F);
+        return tag.body.substr(0, 2) + (hasSoundHeaders ? header : "") + tag.body.substr(2);
+    }
+    std::string file() const {
+        test::FlvFile file = test::FlvFile::parse(test::readFile(TEST_MEDIA_DIR "/"s + sample)), changed;
+        std::optional<NalFraming> record;
+        for (const test::FlvTag& tag : file.tags) {
+            if (tag.type == test::FlvTag::kScript || tag.isEndOfSequence()) continue;
+            const bool isPicture = tag.type == test::FlvTag::kVideo;
+            if (isPicture && tag.isConfiguration())
+                record = NalFraming::parse(codecId, toBytes(tag.body).subspan(5));
+            if (tag.isConfiguration()) continue;
+            changed.tags.push_back({tag.type, tag.timeMs, isPicture ? picture(tag, *record) : sound(tag)});
+        }
+        return changed.bytes();
+    }
+};
+
+TEST(AVCodecer, DecodesTracksWithoutAConfiguration) {
+    constexpr char kAvcMd5[] = "6ffd03162f94bbacf06fc498d494b95d";
+    const Unconfigured cases[] = {
+        {"h264_aac.flv", CodecId::kH264, 5, 4, true, kAvcMd5},
+        {"h264_aac.flv", CodecId::kH264, 5, 3, false, kAvcMd5},
+        {"h264_aac.flv", CodecId::kH264, 5, 0, false, kAvcMd5},
+        {"hevc_aac_codec_id_12.flv", CodecId::kHevc, 5, 0, true, kHevcMd5},
+        {"hevc_aac_codec_id_12.flv", CodecId::kHevc, 5, 4, true, kHevcMd5},
+        {"vvc_aac_extended_header.flv", CodecId::kVvc, 8, 4, true, kVvcMd5},
+    };
+    test::LiveOrigin origin;
+    for (const Unconfigured& c : cases) {
+        SCOPED_TRACE(c.sample + std::to_string(c.prefixBytes) + (c.hasSoundHeaders ? " ADTS" : ""));
+        origin.addFile("a.flv", c.file());
+        const Decoding decoding(origin.url("/file/a.flv"));
+        EXPECT_EQ(decoding.result, Demuxer::kEnd);
+        EXPECT_EQ(decoding.md5.hexDigest(), c.md5);
+        EXPECT_NEAR(decoding.audioTimes.size(), 432, 2);  // those before the first key frame are left out
+    }
+}
+
 // A picture of 4:3 samples would otherwise be drawn too narrow. The second ratio is none of the listed ones.
 TEST(AVCodecer, TellsTheShapeOfSamplesAlsoWhenItChanges) {
     for (const char* name : {"hevc_anamorphic.ts", "vvc_anamorphic.flv"}) {

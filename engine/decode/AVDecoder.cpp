@@ -1,5 +1,6 @@
 #include "engine/decode/AVDecoder.h"
 
+#include "engine/demux/StreamInfo.h"
 #include "engine/player/AVFactory.h"
 #include "engine/player/AVSetting.h"
 #include "engine/player/PipelineLoader.h"
@@ -12,6 +13,7 @@ namespace com::zq::qxm::player {
 namespace {
 
 constexpr char kLogFile[] = "av_decoder";
+constexpr int32_t kManyFailures = 500;  // some ten seconds that can't be decoded
 
 }  // namespace
 
@@ -138,12 +140,18 @@ int32_t AVDecoder::decodePacket(AVBuffer& packet) {
         return 0;
     }
     if (mCodecer->decode(data, *this)) return 0;
-    return toleratesFailure(++mFailures) ? 0 : mRole.decodeError;
+    return toleratesFailure(++mFailures) || mayRecover() ? 0 : mRole.decodeError;
+}
+
+// A live stream is opened again, but nobody does that for a file: it goes on behind the damage.
+bool AVDecoder::mayRecover() const {
+    const auto* input = static_cast<const StreamInfo*>(mUpstreamPad->getPtrValue(key::kStreamInfo));
+    return input && input->hasLength && (hasDecoded() || mFailures < kManyFailures);
 }
 
 void AVDecoder::endStream(int32_t code) {
     mCodecer->drain(*this);
-    if (code == 0 && mFailures > 0 && !hasDecoded()) code = mRole.decodeError;
+    if (code == 0 && mFailures > (hasDecoded() ? kManyFailures : 0)) code = mRole.decodeError;
     push(new AVCtlPack3(pack::kEnd, key::kEndCode, code, key::kSerial, mRunSerial, key::kStreamIndex,
                         getMediaKind()));
     setState(kEnded);

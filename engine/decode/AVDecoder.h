@@ -64,6 +64,7 @@ private:
     int32_t handle(AVBuffer& buffer);
     int32_t changeFormat(AVBuffer& parameter);
     int32_t decodePacket(AVBuffer& packet);
+    bool mayRecover() const;
 
     Strong<AVCodecer> openCodecer(AVBuffer& parameter);
     void reportPrepared();

@@ -8,6 +8,7 @@
 #include "engine/player/PipelineLoader.h"
 #include "engine/player/TextValues.h"
 #include "runtime/engine/AVCtlPack.h"
+#include "runtime/engine/AVFormat.h"
 #include "runtime/engine/StreamParameter.h"
 
 namespace com::zq::qxm::player {
@@ -155,8 +156,9 @@ int32_t AVFormater::readPacket(Run& run) {
     const int32_t result = run.demuxer->read(packet);
     for (FormaterTrack* track : {&mVideo, &mAudio}) {
         const std::optional<TrackFormat>& format = run.demuxer->format(track->kind);
-        if (!format) continue;
+        if (!format || track->format == format) continue;
         track->announce(*format);
+        if (track->kind == kVideo) reportConfiguration(run, format->extradata);
         // Its packets never come, and the decoder is to report that.
         if (track->isMissing && format->codecId == CodecId::kUnknown) takeOn(*track);
     }
@@ -173,6 +175,17 @@ int32_t AVFormater::readPacket(Run& run) {
     if (const auto live = panel().traits().get<AVLiveCallback>()) live->onPacketInfo(buffer);
     track.queue.push(buffer);
     return result;
+}
+
+void AVFormater::reportConfiguration(Run& run, Bytes configuration) {
+    // A server could fill the reports with them.
+    constexpr size_t kLongestBytes = 4096;
+    constexpr int32_t kMostOfARun = 100;
+    if (configuration.empty() || configuration.size() > kLongestBytes) return;
+    if (++run.reportedConfigurations > kMostOfARun) return;
+    std::string text(2 * configuration.size(), '0');
+    av_hex_encode(text.data(), configuration.data(), static_cast<int>(configuration.size()), true);
+    notify(notice::kStreamInfo, 0, makeTextBuffer(text));
 }
 
 // Puts the packet's times right and counts it. False when no decoder is to get it.
@@ -258,6 +271,7 @@ void AVFormater::becomePrepared(Run& run) {
     mMaxCachedMs = int64_t{seconds} * 1000;
     mMetrics->setIntValue(option::kDuration, static_cast<int32_t>(demuxer.durationMs()));
     mIsSeekable = demuxer.isSeekable();
+    mStreamInfo.hasLength = demuxer.hasLength();
     mTracksKnownTime = av_gettime_wallclock_ms();
     mIsPrepared = true;
     AV_LOGI(this, "prepared, video codec:%d, audio codec:%d", mVideo.codecId.load(), mAudio.codecId.load());

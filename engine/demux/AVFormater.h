@@ -3,6 +3,7 @@
 #pragma once
 
 #include "engine/demux/BufferRecycler.h"
+#include "engine/demux/ByteReader.h"
 #include "engine/demux/Demuxer.h"
 #include "engine/demux/FormaterTrack.h"
 #include "engine/demux/NetworkReporter.h"
@@ -54,6 +55,7 @@ private:
         int64_t jumpMs = 0;
         int32_t lastKind = -1;
         bool hasJumped = false, isApart = false;  // the time stamps
+        int32_t reportedConfigurations = 0;
     };
 
     void interrupt() override;
@@ -62,6 +64,7 @@ private:
     void beginReading(Run& run);
     void readUntilStopped(Run& run);
     int32_t readPacket(Run& run);
+    void reportConfiguration(Run& run, Bytes configuration);
     bool admit(Run& run, AVPacket* packet);
     void noteJump(Run& run, const FormaterTrack& track, int64_t dts);
     void compareTracks(Run& run, const FormaterTrack& track, int64_t dts);

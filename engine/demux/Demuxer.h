@@ -34,6 +34,7 @@ public:
     // To the last key frame at or before that time. 0, or the error.
     virtual int32_t seek(int64_t timeMs) = 0;
     virtual bool isSeekable() const = 0;
+    virtual bool hasLength() const { return isSeekable(); }
 
     // Whether the container announces the track; its format may still be missing.
     bool expects(int32_t kind) const { return mExpects[kind]; }

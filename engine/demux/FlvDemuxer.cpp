@@ -41,6 +41,24 @@ enum SoundFormat : uint32_t {
     kMp3At8k = 14,
 };
 
+struct TagHeader {
+    static TagHeader parse(Bytes bytes) {
+        ByteReader reader(bytes);
+        TagHeader tag = {.type = reader.u8(), .size = reader.u24()};
+        const uint32_t lowTime = reader.u24();
+        tag.timestamp = reader.u8() << 24 | lowTime;
+        tag.streamId = reader.u24();
+        return tag;
+    }
+    bool isValid() const {
+        const bool isKnown =
+            type == kAudioTag || type == kVideoTag || type == kScriptTag || type == kAmf3ScriptTag;
+        return isKnown && streamId <= UINT8_MAX;
+    }
+
+    uint32_t type = 0, size = 0, timestamp = 0, streamId = 0;
+};
+
 int32_t videoCodecOf(uint32_t id) {
     return id == kAvc ? CodecId::kH264 : id == kHevc ? CodecId::kHevc : CodecId::kUnknown;
 }
@@ -114,6 +132,19 @@ bool readMp3Header(Bytes frame, TrackFormat* format) {
         return false;
     format->sampleRate = kRates[rate] / (version == kMpeg25 ? 4 : version == kMpeg2 ? 2 : 1);
     format->channels = (header >> 6 & 3) == kMono ? 1 : 2;
+    return true;
+}
+
+// Of AAC in ADTS frames (ISO/IEC 13818-7). False when there is none.
+bool readAdtsHeader(Bytes frame, TrackFormat* format) {
+    constexpr int32_t kRates[] = {96000, 88200, 64000, 48000, 44100, 32000, 24000,
+                                  22050, 16000, 12000, 11025, 8000,  7350};
+    constexpr uint32_t kSync = 0xFFF0, kSyncMask = 0xFFF6;  // with the layer, which is 0
+    const uint32_t header = ByteReader(frame).u32();
+    const uint32_t rate = header >> 10 & 0xF, channels = header >> 6 & 7;
+    if ((header >> 16 & kSyncMask) != kSync || rate >= std::size(kRates)) return false;
+    format->sampleRate = kRates[rate];
+    if (channels > 0) format->channels = static_cast<int32_t>(channels == 7 ? 8 : channels);
     return true;
 }
 
@@ -207,30 +238,50 @@ int32_t FlvDemuxer::read(AVPacket* packet) {
 int32_t FlvDemuxer::readTag(AVPacket* packet, uint32_t* type) {
     const int64_t position = mSource->position();
     uint8_t header[kTagHeaderSize];
-    int64_t count = mSource->readFully(header);
+    int64_t count = mSource->peek(header);
     if (count <= 0) return count == 0 ? kEnd : static_cast<int32_t>(count);
-    ByteReader reader(Bytes(header, count));
-    *type = reader.u8();
-    const uint32_t size = reader.u24();
-    const uint32_t lowTime = reader.u24(), highTime = reader.u8();
-    const uint32_t streamId = reader.u24();
-    if (!reader.ok()) return error::kReceiveFailed;
+    if (count < std::ssize(header)) return error::kReceiveFailed;
+    const TagHeader tag = TagHeader::parse(header);
     // Checked before the body is awaited: bytes that are no header would ask for megabytes.
-    const bool isKnown =
-        *type == kAudioTag || *type == kVideoTag || *type == kScriptTag || *type == kAmf3ScriptTag;
-    if (!isKnown || streamId > UINT8_MAX) return error::kDamagedStream;
+    if (!tag.isValid()) return mSource->isSeekable() ? passDamage() : error::kDamagedStream;
+    mSource->readFully(header);
 
-    if (!mMemory.allocate(packet, size)) return AVERROR(ENOMEM);
-    count = mSource->readFully({packet->data, size});
-    if (count != size) return count < 0 ? static_cast<int32_t>(count) : error::kReceiveFailed;
+    *type = tag.type;
+    if (!mMemory.allocate(packet, tag.size)) return AVERROR(ENOMEM);
+    count = mSource->readFully({packet->data, tag.size});
+    if (count != tag.size) return count < 0 ? static_cast<int32_t>(count) : error::kReceiveFailed;
     // Servers disagree on what the back pointer counts, and some leave the last one out.
     uint8_t backPointer[kBackPointerSize];
     if (count = mSource->readFully(backPointer); count < 0) return static_cast<int32_t>(count);
 
     packet->pos = position;
-    if (*type == kAudioTag || *type == kVideoTag)
-        packet->pts = packet->dts = unwrap(highTime << 24 | lowTime);
+    if (tag.type == kAudioTag || tag.type == kVideoTag) packet->pts = packet->dts = unwrap(tag.timestamp);
     return kPacket;
+}
+
+// Nobody opens a file again, so it goes on at the next bytes that look like a tag of about this time.
+int32_t FlvDemuxer::passDamage() {
+    constexpr int32_t kLongestGapMs = 600'000;
+    const auto isNext = [&](Bytes bytes) {
+        const TagHeader tag = TagHeader::parse(bytes);
+        const auto stepMs =
+            static_cast<int32_t>(tag.timestamp - static_cast<uint32_t>(mLastTimeMs.value_or(0)));
+        const size_t end = kTagHeaderSize + tag.size + kBackPointerSize;
+        return tag.isValid() && tag.type != kScriptTag && std::abs(stepMs) < kLongestGapMs &&
+               (bytes.size() < end + kTagHeaderSize || TagHeader::parse(bytes.subspan(end)).isValid());
+    };
+    std::vector<uint8_t> bytes(64 << 10);
+    for (size_t first = 1;; first = 0) {
+        const int64_t count = mSource->peek(bytes);
+        if (count < 0) return static_cast<int32_t>(count);
+        const Bytes known = Bytes(bytes).first(count);
+        size_t at = first;
+        while (at + kTagHeaderSize <= known.size() && !isNext(known.subspan(at))) ++at;
+        const bool isFound = at + kTagHeaderSize <= known.size();
+        const bool isAtEnd = known.size() < bytes.size();
+        mSource->readFully(std::span(bytes).first(isFound || !isAtEnd ? at : known.size()));
+        if (isFound || isAtEnd) return isFound ? kSkipped : kEnd;
+    }
 }
 
 // Time goes on when the 32 bits of a time stamp are used up, after 50 days, and may stray below 0.
@@ -262,7 +313,20 @@ int32_t FlvDemuxer::parseVideo(AVPacket* packet) {
     if (packetType == kConfiguration)
         return reader.rest().empty() ? kSkipped : setVideoFormat(codecId, reader.rest());
     const bool hasFrames = packetType == kFrames || (isExtended && packetType == kFramesWithoutOffset);
-    if (!hasFrames || !format || format->codecId != codecId || !keepRest(packet, reader)) return kSkipped;
+    if (!hasFrames || !keepRest(packet, reader)) return kSkipped;
+    mKeyFrames += frameType == kKeyFrame;
+    if (!format || format->extradata.empty() || beginsWithStartCode(format->extradata))
+        giveStartCodes({packet->data, bytesOf(*packet).size()});
+    if (!format) {
+        if (frameType != kKeyFrame) return kSkipped;
+        const std::vector<uint8_t> parameterSets =
+            NalFraming::parse(codecId, {})->parameterSetsIn(bytesOf(*packet));
+        // The configuration may follow the first key frame. After that the decoder reports that there is
+        // none.
+        if (parameterSets.empty()) return mKeyFrames > 1 ? setVideoFormat(CodecId::kUnknown, {}) : kSkipped;
+        setVideoFormat(codecId, parameterSets);
+    }
+    if (format->codecId != codecId) return kSkipped;
     packet->stream_index = AVSource::kVideo;
     if (frameType == kKeyFrame) packet->flags |= AV_PKT_FLAG_KEY;
     return kPacket;
@@ -270,26 +334,43 @@ int32_t FlvDemuxer::parseVideo(AVPacket* packet) {
 
 int32_t FlvDemuxer::parseAudio(AVPacket* packet) {
     ByteReader reader(bytesOf(*packet));
-    TrackFormat told = audioFormatOf(reader.u8());
+    const uint32_t flags = reader.u8();
+    TrackFormat told = audioFormatOf(flags);
     const std::optional<TrackFormat>& format = mFormats[AVSource::kAudio];
+    const bool isAac = told.codecId == CodecId::kAac;
+    const bool isConfiguration = isAac && reader.u8() == kConfiguration;
     if (reader.rest().empty()) return kSkipped;
 
     if (told.codecId == CodecId::kUnknown) return format ? kSkipped : setFormat(AVSource::kAudio, told);
-    const bool isMp3 = told.codecId == toEngineCodecId(AV_CODEC_ID_MP3);
-    if (isMp3 && !readMp3Header(reader.rest(), &told) && format && format->codecId == told.codecId) {
-        told = *format;  // a damaged frame changes nothing
-    }
-    if (told.codecId != CodecId::kAac) {
-        setFormat(AVSource::kAudio, told);  // every tag tells it
-    } else if (reader.u8() == kConfiguration) {
-        if (reader.rest().empty() || reader.rest().size() > kMaxConfigurationSize) return kSkipped;
+    if (isConfiguration) {
+        const bool isPossible = reader.rest().front() >> 3 != 0;  // the kind of AAC
+        if (!isPossible || reader.rest().size() > kMaxConfigurationSize) return kSkipped;
         told.extradata.assign(reader.rest().begin(), reader.rest().end());
         return setFormat(AVSource::kAudio, std::move(told));
     }
-    if (!format || format->codecId != told.codecId || !keepRest(packet, reader)) return kSkipped;
+    const bool isOtherCodec = format && format->codecId != told.codecId;
+    const bool isRepeated = std::exchange(mSoundFlags, flags) == flags;
+    if (isOtherCodec && !isRepeated) return kSkipped;  // a single one is damaged
+
+    const bool isMp3 = told.codecId == toEngineCodecId(AV_CODEC_ID_MP3);
+    const bool hasHeader = isAac   ? readAdtsHeader(reader.rest(), &told)
+                           : isMp3 ? readMp3Header(reader.rest(), &told)
+                                   : true;
+    const bool isKnown = format && !isOtherCodec && (!hasHeader || !format->extradata.empty());
+    if (!isKnown && isAac && !hasHeader && !isUnconfigured(*packet)) return kSkipped;
+    if (!isKnown) setFormat(AVSource::kAudio, told);
+    if (!keepRest(packet, reader)) return kSkipped;
     packet->stream_index = AVSource::kAudio;
     packet->flags |= AV_PKT_FLAG_KEY;
     return kPacket;
+}
+
+// Whether the AAC comes without a configuration. Where a stream is joined in between, it may yet come with
+// the next key frame.
+bool FlvDemuxer::isUnconfigured(const AVPacket& sound) {
+    constexpr int64_t kWaitMs = 3000;
+    if (!mFirstBareSoundMs) mFirstBareSoundMs = sound.dts;
+    return mKeyFrames > 0 || !mExpects[AVSource::kVideo] || sound.dts >= *mFirstBareSoundMs + kWaitMs;
 }
 
 int32_t FlvDemuxer::parseScript(Bytes tag) {

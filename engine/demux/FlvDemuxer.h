@@ -34,6 +34,7 @@ public:
     int32_t read(AVPacket* packet) override;
     int32_t seek(int64_t timeMs) override;
     bool isSeekable() const override { return mSource->isSeekable() && mDurationMs > 0; }
+    bool hasLength() const override { return mSource->isSeekable(); }
 
 private:
     // A place where play can begin. Files bring no index that could be trusted, so it grows while reading.
@@ -46,9 +47,11 @@ private:
     // Besides a Result or an error, these answer kSkipped.
     static constexpr int32_t kSkipped = 3;
     int32_t readTag(AVPacket* packet, uint32_t* type);
+    int32_t passDamage();
     int32_t parseVideo(AVPacket* packet);
     int32_t parseAudio(AVPacket* packet);
     int32_t parseScript(Bytes tag);
+    bool isUnconfigured(const AVPacket& sound);
     int32_t setVideoFormat(int32_t codecId, Bytes configuration);
     int32_t setFormat(int32_t kind, TrackFormat format);
 
@@ -62,6 +65,9 @@ private:
     std::optional<int64_t> mLastTimeMs;  // as the stream has it
     std::optional<int64_t> mStartMs;     // is taken off all times
     std::optional<int64_t> mLastPictureMs;
+    uint32_t mSoundFlags = 0;                  // of the last tag
+    int mKeyFrames = 0;                        // so far
+    std::optional<int64_t> mFirstBareSoundMs;  // of AAC without a configuration
     std::vector<EntryPoint> mEntryPoints;
     size_t mEntryPointBytes = 0;  // at most
     int64_t mEntryPointDistanceMs = 500;

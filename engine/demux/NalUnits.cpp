@@ -1,5 +1,6 @@
 #include "engine/demux/NalUnits.h"
 
+#include <algorithm>
 #include <bit>
 
 #include "codec/common/byte_stream.h"
@@ -18,12 +19,19 @@ constexpr uint32_t kVvcIdrWithLeading = 7, kVvcIdrWithoutLeading = 8, kVvcGradua
 constexpr uint32_t kVvcOperatingPoint = 12, kVvcDecodingCapability = 13;
 constexpr uint32_t kVvcPrefixSei = 23, kVvcSuffixSei = 24;
 
+// The types of the parameter sets follow each other.
+struct ParameterSetTypes {
+    uint32_t first, sequence, last;
+};
+constexpr ParameterSetTypes parameterSetTypes(int32_t codecId) {
+    if (codecId == CodecId::kH264) return {7, 7, 8};
+    return codecId == CodecId::kHevc ? ParameterSetTypes{32, 33, 34} : ParameterSetTypes{14, 15, 16};
+}
+
 void appendUnit(Bytes unit, std::vector<uint8_t>* out) {
     out->insert(out->end(), std::begin(kStartCode), std::end(kStartCode));
     out->insert(out->end(), unit.begin(), unit.end());
 }
-
-bool beginsWithStartCode(Bytes bytes) { return ByteReader(bytes).u24() == 1 || ByteReader(bytes).u32() == 1; }
 
 // The type or the size of an SEI message: bytes of 255 add up.
 size_t readSeiNumber(ByteReader& reader) {
@@ -118,6 +126,16 @@ bool NalFraming::appendAnnexB(Bytes packet, std::vector<uint8_t>* out) const {
     return forEachUnit(packet, [out](Bytes unit) { appendUnit(unit, out); });
 }
 
+std::vector<uint8_t> NalFraming::parameterSetsIn(Bytes packet) const {
+    const ParameterSetTypes types = parameterSetTypes(mCodecId);
+    std::vector<uint8_t> sets;
+    if (!hasUnitOf(packet, types.sequence, types.sequence)) return sets;
+    forEachUnit(packet, [&](Bytes unit) {
+        if (typeOf(unit) >= types.first && typeOf(unit) <= types.last) appendUnit(unit, &sets);
+    });
+    return sets;
+}
+
 uint32_t NalFraming::typeOf(Bytes unit) const {
     if (mCodecId == CodecId::kH264) return unit[0] & 0x1F;
     return mCodecId == CodecId::kHevc ? unit[0] >> 1 & 0x3F : unit[1] >> 3;
@@ -158,6 +176,18 @@ void NalFraming::forEachSeiMessage(Bytes packet, const std::function<void(uint32
             if (reader.ok()) visit(messageType, payload);
         }
     });
+}
+
+bool beginsWithStartCode(Bytes bytes) { return ByteReader(bytes).u24() == 1 || ByteReader(bytes).u32() == 1; }
+
+void giveStartCodes(std::span<uint8_t> packet) {
+    std::vector<size_t> prefixes;
+    ByteReader reader(packet);
+    while (!reader.rest().empty()) {
+        prefixes.push_back(packet.size() - reader.rest().size());
+        if (reader.take(reader.u32()).size() < kMinUnitSize) return;
+    }
+    for (const size_t at : prefixes) std::ranges::copy(kStartCode, packet.begin() + at);
 }
 
 }  // namespace com::zq::qxm::player

@@ -21,6 +21,8 @@ public:
     // Appends the packet with start codes.
     bool appendAnnexB(Bytes packet, std::vector<uint8_t>* out) const;
     const std::vector<uint8_t>& parameterSets() const { return mParameterSets; }  // with start codes
+    // Those that the packet itself has, in the same form. Empty when decoding can't begin with them.
+    std::vector<uint8_t> parameterSetsIn(Bytes packet) const;
 
     // H.266 only: whether decoding can begin with the packet, and whether its picture is then the first to be
     // shown.
@@ -47,5 +49,9 @@ private:
     std::vector<uint8_t> mUnescaped;
     std::vector<int> mEscapePositions;
 };
+
+bool beginsWithStartCode(Bytes bytes);
+// Turns length prefixes of 4 bytes into start codes. A packet that has no such prefixes stays as it is.
+void giveStartCodes(std::span<uint8_t> packet);
 
 }  // namespace com::zq::qxm::player

@@ -9,6 +9,7 @@ namespace com::zq::qxm::player {
 struct StreamInfo {
     std::atomic<bool> hasVideo = false;
     std::atomic<bool> hasAudio = false;
+    std::atomic<bool> hasLength = false;  // nobody opens such an input again after a failure
 };
 
 }  // namespace com::zq::qxm::player

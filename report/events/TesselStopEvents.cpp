@@ -217,7 +217,9 @@ int32_t temporalLayers(const Sources& s) {
     constexpr size_t kOffset = 2 * 21;
     constexpr size_t kShortestRecord = 2 * 23;
     const std::string& hex = s.play.video.spsPpsInfo;
-    if (s.play.video.codecType != "h265" || hex.size() < kShortestRecord) return -1;
+    // Where the stream has no record, these are the parameter sets, which begin with a start code.
+    const bool isRecord = hex.starts_with("01") && hex.size() >= kShortestRecord;
+    if (s.play.video.codecType != "h265" || !isRecord) return -1;
     int32_t byte = 0;
     std::from_chars(&hex[kOffset], &hex[kOffset + 2], byte, 16);
     return byte >> 3 & 7;
