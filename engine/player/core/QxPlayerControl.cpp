@@ -118,9 +118,8 @@ std::string QxPlayer::seekTimingText() const {
 
 int32_t QxPlayer::getCurrentPosition_l() {
     const Strong<AVBasePlayer> basePlayer = mNodes.basePlayer();
-    if (!basePlayer) return 0;
-    int64_t positionMs = basePlayer->getCurrentPosition();
-    if (configInt(option::kInaccurateRateSeek)) {
+    int64_t positionMs = basePlayer ? basePlayer->getCurrentPosition() : 0;
+    if (basePlayer && configInt(option::kInaccurateRateSeek)) {
         const auto clock = mPanel->ref<AVClock>(key::kPlayerClock);
         if (clock && clock->isSet()) positionMs = std::max(positionMs, clock->anchorPts());
     }

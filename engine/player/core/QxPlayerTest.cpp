@@ -67,6 +67,12 @@ TEST_F(PlayerValues, IntsReadBackByTheRuleOfTheirKey) {
     }
 }
 
+TEST_F(PlayerValues, ThePositionIsTheStartsUntilThereIsAnother) {
+    EXPECT_EQ(player->getCurrentPosition_l(), 0);
+    player->setIntValue(option::kStartPosition, 5000);
+    EXPECT_EQ(player->getCurrentPosition_l(), 5000);
+}
+
 TEST_F(PlayerValues, ACloseForgetsTheOptionsOfOnePlay) {
     player->setIntValue(option::kHurryInterval, 5);
     player->setIntValue(option::kBufferingTimeout, 5);
