@@ -207,6 +207,10 @@ int32_t AVDecoder::getIntValue(uint32_t key, int32_t defaultValue) {
             return mQueue.isEmpty() ? 0 : -1;
         case key::kQueuedCount:
             return mQueue.count();
+        case key::kQueuedBytes:
+            return static_cast<int32_t>(mQueue.bytes());
+        case key::kMaxQueuedBytes:
+            return defaultValue;  // only frames are limited
         default:
             return AVNode::getIntValue(key, defaultValue);
     }

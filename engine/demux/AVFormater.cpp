@@ -446,6 +446,10 @@ int32_t AVFormater::getIntValue(uint32_t key, int32_t defaultValue) {
             return trackOf(key).queue.isEmpty() ? 0 : -1;
         case key::kQueuedCount:
             return trackOf(key).queue.count();
+        case key::kQueuedBytes:
+            return static_cast<int32_t>(trackOf(key).queue.bytes());
+        case key::kMaxQueuedBytes:
+            return kMaxCachedBytes;
         case key::kTimesAgree:
             return mTimesAgree;
         case key::kIsAbsent:

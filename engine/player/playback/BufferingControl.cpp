@@ -133,16 +133,23 @@ void BufferingControl::processBufferingTimeoutFailure() {
     mNode.post(MessageKind::kError, error::kBufferingTimeout, failure::kStop);
 }
 
-// Whether the decoder is full, and what waits in the formater, in the decoder and here.
+// Whether the decoder is full, what waits in the formater, in the decoder and here, and the bytes of the
+// first two with their limits.
 std::string BufferingControl::describeQueues(int32_t stream) {
+    const auto ofFormater = [&](uint32_t key) {
+        return mNode.mInputerPad->getIntValue(streamKey(key, stream), -1);
+    };
     const auto ofDecoder = [&](uint32_t key) {
         const AVStreamPad::Ref& decoder = mNode.inputPad(stream);
         return decoder->isLinked() ? decoder->getIntValue(key, -1) : kNotLinked;
     };
     char text[kLongestStateText];
-    snprintf(text, sizeof text, "[ie:%d,qc[i:%d,d:%d,p:%d]]", ofDecoder(key::kFull),
-             mNode.mInputerPad->getIntValue(streamKey(key::kQueuedCount, stream), -1),
-             ofDecoder(key::kQueuedCount), mNode.lane(stream).queuedFrames());
+    // Who searches logs for this line expects no colon there for the sound.
+    const char* colon = stream == AVSource::kAudio ? "" : ":";
+    snprintf(text, sizeof text, "[ie:%d,qc[i:%d,d:%d,p:%d],sc[i:%d,d:%d,im:%d,dm%s%d]]",
+             ofDecoder(key::kFull), ofFormater(key::kQueuedCount), ofDecoder(key::kQueuedCount),
+             mNode.lane(stream).queuedFrames(), ofFormater(key::kQueuedBytes), ofDecoder(key::kQueuedBytes),
+             ofFormater(key::kMaxQueuedBytes), colon, ofDecoder(key::kMaxQueuedBytes));
     return text;
 }
 

@@ -96,9 +96,11 @@ enum : uint32_t {
     kUrl = 149,  // pointer: the address to open
     kEnableNotice = 150,  // int: lets this notice through
     kQueuedCount = 152,  // int: packets or frames, by stream
+    kQueuedBytes = 153,  // int: by stream
     kBytesLoaded = 160,  // int64
     kBytesPlayed = 163,  // int64
     kCacheDir = 165,  // text
+    kMaxQueuedBytes = 168,  // int: by stream
     kSampleAspectDenominator = 172,  // int
     kSampleAspectNumerator = 173,  // int
     kLogCallback = 174,  // pointer: the address of the player's AVOsWrapper reference
