@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <memory>
 #include <mutex>
+#include <string_view>
 #include <utility>
 
 #include "api/HostTexts.h"
@@ -87,10 +88,19 @@ void startCrashReports(const OrvaneDesktopConfig& config, const std::string& dir
     quillon.launchReport();
 }
 
-// The two logs number their levels alike.
+// The two logs number their levels alike. What is too long for a line goes on in the next.
 void logEngineLine(int level, const char* tag, const char* message) {
+    constexpr int kPrefixLength = 16, kShortestPiece = 64;
     const auto fatal = static_cast<int>(TesselLog::LogLevel::Fatal);
-    TesselLog::printf(static_cast<TesselLog::LogLevel>(std::clamp(level, 0, fatal)), tag, "%s", message);
+    const auto lineLevel = static_cast<TesselLog::LogLevel>(std::clamp(level, 0, fatal));
+    const size_t room = std::max(TesselLog::getMaxLogLength() - kPrefixLength, kShortestPiece);
+    std::string_view rest = message;
+    do {
+        size_t length = com::zq::plinthkit::lineLength(rest, room);
+        if (length == 0) length = std::min(rest.size(), room);
+        TesselLog::printf(lineLevel, tag, "%.*s", static_cast<int>(length), rest.data());
+        rest.remove_prefix(length);
+    } while (!rest.empty());
 }
 
 // The way from the transport proxy to the host's global observer.

@@ -10,6 +10,7 @@
 #include "engine/front/TestPlay.h"
 #include "module/config/TestSettingBundle.h"
 #include "runtime/engine/numbers/Notice.h"
+#include "runtime/kit/Logger.h"
 #include "tests/support/TestDisplay.h"
 
 static std::atomic<int> heapTrims = 0;
@@ -174,6 +175,16 @@ TEST_F(Play, SendsWhatTheHostAddsAndLogsNoSecret) {
         R"({"command": "pull_restart", "params": {"stream_data": "{secret1"}})");
     release();
     EXPECT_THAT(log.take(), Each(Not(ContainsRegex("secret[12]"))));
+}
+
+TEST_F(Play, LongTextsOfTheEngineReachTheLogWhole) {
+    base::TesselLogCapture log;
+    std::string text, logged;
+    for (int i = 0; i < 3333; ++i) text += "\u20AC";
+    plinthkit_logm(4, "tag", "file", "function", 1, text.c_str());
+    for (const std::string& line : log.take())
+        if (line.starts_with("\u20AC")) logged += line;
+    EXPECT_EQ(logged, text);
 }
 
 TEST_F(Play, KeepsWhatItCantReadOutOfLogsAndReports) {

@@ -129,9 +129,7 @@ void Logger::logm_impl(const Site& site, unsigned level, const char* message) {
     const bool isOneLine = rest.size() <= kLongestMessage && header + rest.size() < sizeof text;
     const size_t room = isOneLine ? rest.size() : kLongestPiece - header;
     do {
-        size_t n = std::min(rest.size(), room);
-        // The next line must not begin inside a UTF-8 character.
-        while (n > 0 && n < rest.size() && (rest[n] & 0xC0) == 0x80) --n;
+        const size_t n = lineLength(rest, room);
         if (n == 0 && !rest.empty()) return write(kLogWarning, "The length is abnormal after splitting");
         text[header + rest.copy(text + header, n)] = 0;
         write(static_cast<int>(std::max(level, 2u)), text);
@@ -140,6 +138,12 @@ void Logger::logm_impl(const Site& site, unsigned level, const char* message) {
 }
 
 void setLogSink(LogSink sink) { gSink = sink; }
+
+size_t lineLength(std::string_view text, size_t room) {
+    size_t length = std::min(text.size(), room);
+    while (length > 0 && length < text.size() && (text[length] & 0xC0) == 0x80) --length;
+    return length;
+}
 
 int RivlogWrapper::write(const char* /*file*/, int /*line*/, const char* /*function*/, int level,
                          const char* tag, const char* message) {
