@@ -39,7 +39,10 @@ public:
     Function(Lambda&& closure)
         : mCallable(makeRef<Functor<std::decay_t<Lambda>>>(std::forward<Lambda>(closure))) {}
 
-    void operator()() const { mCallable->invoke(); }  // not for an empty function
+    // An empty function does nothing.
+    void operator()() const {
+        if (mCallable) mCallable->invoke();
+    }
     explicit operator bool() const { return static_cast<bool>(mCallable); }
 
 private:

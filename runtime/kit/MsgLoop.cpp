@@ -1,6 +1,8 @@
 #include "runtime/kit/MsgLoop.h"
 
 #include <algorithm>
+#include <atomic>
+#include <climits>
 #include <map>
 #include <mutex>
 #include <utility>
@@ -28,7 +30,9 @@ private:
         int type;
     };
     using Lock = std::unique_lock<Mutex>;
+    static constexpr int kEndTask = INT_MIN;  // no host's kind
 
+    void end();
     void run();
     void runFirst(Lock& lock);
     template <class Predicate>
@@ -41,12 +45,14 @@ private:
     CondVar mChanged;
     std::multimap<TimePoint<Clock::Steady>, Task> mTasks;  // equal keys keep the order of posting
     bool mQuit = false;
+
+    std::atomic<uint32_t> mThreadId = 0;  // of the running loop
 };
 
 void MsgLoopImpl::start(const char* name) {
     const auto body = [self = RefPtr<MsgLoopImpl>(this)] { self->run(); };
     // Without a thread the tasks would wait for ever.
-    if (ThreadHelper::startThread(mThread, makeRef<FunBlock>(body), ThreadAttr(0, name)) != 0) doTerminal();
+    if (ThreadHelper::startThread(mThread, makeRef<FunBlock>(body), ThreadAttr(0, name)) != 0) end();
 }
 
 void MsgLoopImpl::postTaskImpl(Function<void()> task, TimeDelta delay, int type) {
@@ -57,7 +63,13 @@ void MsgLoopImpl::postTaskImpl(Function<void()> task, TimeDelta delay, int type)
     if (added == mTasks.begin()) mChanged.signal();
 }
 
+// From outside, the end takes its turn among the tasks: what is posted before it comes still runs.
 void MsgLoopImpl::doTerminal() {
+    if (mThreadId == currentThreadId()) return end();
+    postTaskImpl([self = RefPtr<MsgLoopImpl>(this)] { self->end(); }, TimeDelta::zero(), kEndTask);
+}
+
+void MsgLoopImpl::end() {
     ScopedLock lock(mMutex);
     mQuit = true;
     mChanged.signal();
@@ -79,7 +91,7 @@ void MsgLoopImpl::removeIf(Predicate predicate, size_t whenMoreThan) {
 }
 
 void MsgLoopImpl::trimTasks(int maxCount) {
-    removeIf([](int type) { return type != kKeptTask; }, std::max(maxCount, 0));
+    removeIf([](int type) { return type != kKeptTask && type != kEndTask; }, std::max(maxCount, 0));
 }
 
 void MsgLoopImpl::removeTasks(int type) {
@@ -88,6 +100,7 @@ void MsgLoopImpl::removeTasks(int type) {
 
 void MsgLoopImpl::run() {
     Lock lock(mMutex);
+    mThreadId = currentThreadId();
     while (!mQuit) {
         if (mTasks.empty()) {
             mChanged.wait(mMutex);

@@ -29,7 +29,7 @@ public:
 
     // Tasks due at the same time run in the order of posting. An ended loop drops new tasks.
     virtual void postTaskImpl(Function<void()> task, TimeDelta delay, int type) = 0;
-    // Ends the loop: what is due by then still runs, the rest is released.
+    // Ends the loop once the tasks before it have run: what is due by then still runs, the rest is released.
     virtual void doTerminal() = 0;
     // When more than maxCount tasks wait, removes all but the kept ones.
     virtual void trimTasks(int maxCount) = 0;

@@ -80,6 +80,16 @@ TEST_F(MsgLoopTest, EndsWithWhatIsDue) {
     EXPECT_EQ(mLoop->refCount(), 1);
 }
 
+TEST_F(MsgLoopTest, RunsWhatIsPostedWhileItsEndStillWaits) {
+    mLoop->doTerminal();
+    mLoop->trimTasks(0);
+    mLoop->postTask(Function<void()>(), TimeDelta::zero());  // is passed over
+    mLoop->postTask(note('x'), TimeDelta::zero());
+    mGo.signalAll();
+    finish(mLoop);
+    EXPECT_EQ(mLog, "x");
+}
+
 TEST_F(MsgLoopTest, RemovesTasksByKind) {
     const auto kind = [](int type) { return static_cast<MsgLoop::MessageTaskType>(type); };
     const auto soon = TimeDelta::zero();
