@@ -303,6 +303,36 @@ TEST(VvcNalUnits, APacketWithoutAStartCodeIsOneUnit) {
     EXPECT_EQ(s.drain().md5s, md5s_of(packets_of(kLowDelay)));
 }
 
+TEST(VvcNalUnits, OthersMayStandBetweenTheSlicesOfAPicture) {
+    const packet_list packets = packets_of(kManySlices);
+    const std::vector<std::string> expected = md5s_of(packets);
+    const auto is_no_set = [](int type) { return type != VVRIX_NAL_SPS && type != VVRIX_NAL_PPS; };
+    const byte_string sets = edit_units(packets[0], is_no_set, [](byte_string* unit, int) { unit->clear(); });
+    const struct {
+        const char* name;
+        byte_string units;
+    } cases[] = {
+        {"the parameter sets again", sets},
+        {"a set with the same id and another picture size",
+         edit_units(sets, is_pps,
+                    [](byte_string* unit, int) { set_size(unit, kPpsBitsBeforeSize, 408, 240); })},
+        {"a message", {0, 0, 1, 0, VVRIX_NAL_SUFFIX_SEI << 3 | 1, 5, 1, 7, 0x80}},
+        {"an end of sequence", {0, 0, 1, 0, VVRIX_NAL_EOS << 3 | 1}},
+        {"a slice of another layer", {0, 0, 1, 1, 1, 0x80, 7}},
+    };
+    for (const auto& c : cases) {
+        session s;
+        for (const byte_string& packet : packets)
+            s.decode(joined(sets, edit_slices(packet, [&](byte_string* slice, int index) {
+                                if (index == 0) return;
+                                const byte_string after_start_code(c.units.begin() + 3, c.units.end());
+                                *slice = joined(joined(after_start_code, {0, 0, 1}), *slice);
+                            })));
+        EXPECT_EQ(s.drain().md5s, expected) << c.name << s.log.text();
+        EXPECT_EQ(s.failures, 0) << c.name;
+    }
+}
+
 TEST(VvcParameterSets, APpsNeedsItsSpsFirst) {
     const packet_list packets = packets_of(kLowDelay);
     session s;
