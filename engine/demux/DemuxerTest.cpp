@@ -478,9 +478,9 @@ TEST(FlvDemuxer, AConfigurationWithoutContentChangesNothing) {
 }
 
 // Tags as they are asked for, in a "file" that seems to have no end.
-class EndlessSource final : public ByteSource {
+class FileWithoutEnd final : public ByteSource {
 public:
-    explicit EndlessSource(std::function<std::string()> more) : mMore(std::move(more)) {}
+    explicit FileWithoutEnd(std::function<std::string()> more) : mMore(std::move(more)) {}
 
     int64_t size() const override { return INT64_MAX; }
     std::string url() const override { return "memory"; }
@@ -531,7 +531,7 @@ TEST(FlvDemuxer, AFileWithoutAnEndDoesNotFillTheMemory) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
-        FlvDemuxer demuxer(std::make_unique<EndlessSource>(c.more));
+        FlvDemuxer demuxer(std::make_unique<FileWithoutEnd>(c.more));
         ASSERT_EQ(demuxer.open(), 0);
         std::deque<PacketPtr> cache;
         const size_t before = heapMegabytes();

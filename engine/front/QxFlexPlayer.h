@@ -58,7 +58,7 @@ public:
     void setMute(bool mute);
     void setVolume(float volume);  // 0 to 1
     void setSpeed(float speed);    // 0.1 to 3
-    void setLoop(bool loop);
+    void setLoop(bool loop);  // each round starts the pipeline anew: picture and sound stand for some 0.2 s
     void setRadioMode(bool soundOnly);
 
     int32_t getPlayerId() const;
