@@ -20,12 +20,21 @@ using OnNtpTime = void (*)(int64_t localMs, int64_t serverMs);
 constexpr long kConnectTimeoutMs = 8000;
 constexpr long kRequestTimeoutMs = 13000;
 constexpr size_t kMostBytesOfBody = 512 << 10;  // servers often refuse more than 1 MB
+constexpr size_t kMostBytesOfAnswer = 16 << 10;
+constexpr long kFirstFinalStatus = 200;
 constexpr long kFirstStatusOfNoSuccess = 300;
 constexpr long kFirstStatusOfServerTrouble = 500;
 
 bool introducesEvents(const std::string& record) { return record.front() != char(Kind::kEvent); }
 
-size_t ignoreAnswer(char*, size_t size, size_t count, void*) { return size * count; }
+// Of an answer only the status counts. A short one is read to its end, so that the connection can be kept.
+size_t skimAnswer(char*, size_t size, size_t count, void* bytesLeft) {
+    size_t& left = *static_cast<size_t*>(bytesLeft);
+    const size_t bytes = size * count;
+    if (bytes > left) return 0;
+    left -= bytes;
+    return bytes;
+}
 
 int checkCancelled(void* isCancelled, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
     return *static_cast<const std::atomic<bool>*>(isCancelled);
@@ -76,7 +85,11 @@ private:
         curl_easy_setopt(curl, CURLOPT_HTTPHEADER, mHeaders.get());
         curl_easy_setopt(curl, CURLOPT_POSTFIELDS, body.data());
         curl_easy_setopt(curl, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(body.size()));
-        curl_easy_setopt(curl, CURLOPT_WRITEFUNCTION, ignoreAnswer);
+        size_t answerBytesLeft = kMostBytesOfAnswer;
+        curl_easy_setopt(curl, CURLOPT_WRITEFUNCTION, skimAnswer);
+        curl_easy_setopt(curl, CURLOPT_WRITEDATA, &answerBytesLeft);
+        curl_easy_setopt(curl, CURLOPT_HEADERFUNCTION, skimAnswer);
+        curl_easy_setopt(curl, CURLOPT_HEADERDATA, &answerBytesLeft);
         curl_easy_setopt(curl, CURLOPT_CONNECTTIMEOUT_MS, kConnectTimeoutMs);
         curl_easy_setopt(curl, CURLOPT_TIMEOUT_MS, kRequestTimeoutMs);
         curl_easy_setopt(curl, CURLOPT_NOPROGRESS, 0L);
@@ -84,11 +97,11 @@ private:
         curl_easy_setopt(curl, CURLOPT_XFERINFODATA, &isCancelled);
 
         const platform::BrokenPipeGuard guard;
-        if (const CURLcode result = curl_easy_perform(curl); result != CURLE_OK)
-            return {0, curl_easy_strerror(result)};
-        tellTime(curl);
+        const CURLcode result = curl_easy_perform(curl);
         long status = 0;
         curl_easy_getinfo(curl, CURLINFO_RESPONSE_CODE, &status);
+        if (result != CURLE_OK && status < kFirstFinalStatus) return {0, curl_easy_strerror(result)};
+        tellTime(curl);
         return {status, "the receiver answers " + std::to_string(status)};
     }
 

@@ -33,6 +33,19 @@ TEST(Beaconry, PostsOverHttpsToAVerifiedPeerOnly) {
     unsetenv("SSL_CERT_FILE");
 }
 
+TEST(Beaconry, StopsReadingAnEndlessAnswer) {
+    static std::counting_semaphore<> losses(0);
+    test::LiveOrigin origin;
+    origin.setAnswer("/", {.raw = "HTTP/1.1 200 OK\r\n\r\n", .repeated = std::string(100000, 'x')});
+    BeaconryInit(origin.url("/"), [](const std::string&) { losses.release(); });
+    TickvaneSend(Kind::kEvent, "event");
+    ASSERT_TRUE(origin.awaitRequests(1));
+    EXPECT_TRUE(origin.awaitNoClients());
+    BeaconryDestroy();
+    EXPECT_FALSE(losses.try_acquire());
+    EXPECT_EQ(origin.requests().size(), 1u);
+}
+
 TEST(Beaconry, OutlastsADeadNameServer) {
     constexpr std::chrono::milliseconds kUntilTheNextIsAsked{5000};
     const test::KnownHost host({"127.0.0.1"}, kUntilTheNextIsAsked);
