@@ -10,6 +10,7 @@
 #include <cerrno>
 #include <cstring>
 #include <memory>
+#include <span>
 #include <utility>
 
 #include "platform/thread.h"
@@ -23,6 +24,7 @@ using std::chrono::milliseconds;
 
 // RFC 8305, "Happy Eyeballs", recommends this pause between two attempts.
 constexpr milliseconds kNextAttemptAfter{250};
+constexpr size_t kMostAttempts = 8;
 
 int millisecondsUntil(Clock::time_point time) {
     const auto left = std::chrono::ceil<milliseconds>(time - Clock::now());
@@ -104,7 +106,7 @@ bool isLocalhost(std::string_view host) {
 // The attempts to reach a host, side by side.
 class Race {
 public:
-    Race(const std::vector<HostAddress>& addresses, const Interrupter& interrupter)
+    Race(std::span<const HostAddress> addresses, const Interrupter& interrupter)
         : mAddresses(addresses), mInterrupter(interrupter), mAttempts(addresses.size(), {-1, POLLOUT, 0}) {
         mAttempts.push_back({interrupter.descriptor(), POLLIN, 0});
     }
@@ -117,14 +119,14 @@ public:
     Race& operator=(const Race&) = delete;
 
     HostConnection run(milliseconds timeout, const std::function<void(int socket)>& prepare) {
-        Clock::time_point deadline;
+        const Clock::time_point deadline = Clock::now() + timeout;
+        const milliseconds pause = std::min(kNextAttemptAfter, timeout / static_cast<int>(kMostAttempts));
         while (mOutcome.socket < 0 && (hasMore() || mRunning > 0)) {
             if (mInterrupter.isSet()) return {-1, {}, ECANCELED};
             if (const int left = millisecondsUntil(hasMore() ? mNextBegin : deadline); left > 0) {
                 wait(left);
             } else if (hasMore()) {
-                mNextBegin = Clock::now() + kNextAttemptAfter;
-                deadline = Clock::now() + timeout;
+                mNextBegin = Clock::now() + pause;
                 beginNext(prepare);
             } else {
                 return {-1, {}, ETIMEDOUT};
@@ -172,7 +174,7 @@ private:
         }
     }
 
-    const std::vector<HostAddress>& mAddresses;
+    const std::span<const HostAddress> mAddresses;
     const Interrupter& mInterrupter;
     std::vector<pollfd> mAttempts;  // one for each address, then the interrupter; -1 where none is under way
     size_t mBegun = 0, mRunning = 0;
@@ -211,7 +213,8 @@ std::vector<HostAddress> findHost(const std::string& host, const std::string& po
 
 HostConnection connectToHost(const std::vector<HostAddress>& addresses, milliseconds timeout,
                              const Interrupter& interrupter, const std::function<void(int socket)>& prepare) {
-    return Race(addresses, interrupter).run(timeout, prepare);
+    const std::span<const HostAddress> few(addresses.data(), std::min(addresses.size(), kMostAttempts));
+    return Race(few, interrupter).run(timeout, prepare);
 }
 
 }  // namespace platform

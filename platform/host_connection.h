@@ -31,8 +31,9 @@ struct HostConnection {
     int error = 0;    // errno; ECANCELED after an interrupt
 };
 
-// Takes the address that answers first. A silent one holds the next up for a moment only; each has the whole
-// time-out to answer. `prepare` sees each socket before it connects.
+// Takes the address that answers first. A silent one holds the next up for a moment only; all have to answer
+// within the time-out. Only the first few are tried: a name may have thousands. `prepare` sees each socket
+// before it connects.
 HostConnection connectToHost(const std::vector<HostAddress>& addresses, std::chrono::milliseconds timeout,
                              const Interrupter& interrupter,
                              const std::function<void(int socket)>& prepare = {});

@@ -137,6 +137,16 @@ TEST_F(HttpStreamTest, FindsTheAddressOfAHostThatIsAlive) {
     EXPECT_EQ(stream.failure(), HttpFailure::kConnect);
 }
 
+TEST_F(HttpStreamTest, TriesOnlyTheFirstFewOfManyAddresses) {
+    const std::string silent = "127.0.0.8";
+    const test::BlackHole hole(silent, origin.port());
+    const test::KnownHost host(std::vector<std::string>(100, silent));
+    settings.timeout = std::chrono::milliseconds(100);
+    EXPECT_EQ(fetchUrl("http://" + host.name() + ":" + std::to_string(origin.port())), "refused");
+    EXPECT_THAT(std::ranges::count(steps, Step::kSocketMade),
+                testing::AllOf(testing::Ge(2), testing::Le(10)));
+}
+
 TEST_F(HttpStreamTest, WorksAgainAfterAnInterruptWasReset) {
     origin.addFile("a", "content");
     interrupter.set();
