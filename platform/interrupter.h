@@ -31,8 +31,11 @@ public:
         mDeadline = kNever;
         wakeAt(kNever);
     }
-    // It counts as set from then on, unless the deadline is cancelled before.
-    void setAfter(std::chrono::nanoseconds delay) { setDeadline(now() + delay.count()); }
+    // It counts as set from then on, unless the deadline is cancelled before. An earlier one stays.
+    void setAfter(std::chrono::nanoseconds delay) {
+        const int64_t time = now() + delay.count();
+        if (mDeadline == kNever || time < mDeadline) setDeadline(time);
+    }
     void cancelDeadline() { setDeadline(kNever); }
 
     bool isSet() const { return mIsSet || isOverdue(); }

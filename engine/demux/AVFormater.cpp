@@ -86,6 +86,9 @@ int AVFormater::process() {
     const InputContext context = makeInputContext(url);
 
     mOpenBeginTime = av_gettime_wallclock_ms();
+    // One limit for all the servers that it leads through. Where a single answer may take longer, so may
+    // this.
+    limitOpening(context.http.timeout);
     mReporter.onOpenBegun(static_cast<AVLibraryCallbacks*>(getPtrValue(key::kLibraryCallbacks)));
     Run run;
     const int32_t result = Demuxer::open(url, context, &run.demuxer);
@@ -106,11 +109,13 @@ InputContext AVFormater::makeInputContext(const std::string& url) {
     context.http.origin = url;
     context.takesPlaylists = getStrConfigValue(option::kStreamFormat).toStdString() != "flv";
     context.liveStartIndex = getIntValue(option::kLiveStartIndex, context.liveStartIndex);
-    context.onAnswered = [this] {
-        const int32_t limitMs = panelInt(option::kBufferingTimeout);
-        if (limitMs > 0) mInterrupter.setAfter(std::chrono::milliseconds(limitMs));
-    };
+    context.onAnswered = [this] { limitOpening({}); };
     return context;
+}
+
+void AVFormater::limitOpening(std::chrono::milliseconds atLeast) {
+    const std::chrono::milliseconds limit(panelInt(option::kBufferingTimeout));
+    if (limit.count() > 0) mInterrupter.setAfter(std::max(limit, atLeast));
 }
 
 void AVFormater::beginReading(Run& run) {

@@ -61,6 +61,7 @@ private:
     void interrupt() override;
 
     InputContext makeInputContext(const std::string& url);
+    void limitOpening(std::chrono::milliseconds atLeast);
     void beginReading(Run& run);
     void readUntilStopped(Run& run);
     int32_t readPacket(Run& run);

@@ -21,6 +21,7 @@ using Milliseconds = std::chrono::duration<double, std::milli>;
 constexpr Milliseconds kLookForCloseEvery{20};
 constexpr std::chrono::milliseconds kRepeatEvery{500};
 constexpr int64_t kShortestSoundMs = 10;  // packets that lie closer would overlap
+constexpr ptrdiff_t kPictureHeaderBytes = 5;
 
 // The part of the path after the word, if it has the word.
 std::optional<std::string> nameAfter(const std::string& path, std::string_view word) {
@@ -405,6 +406,10 @@ double LiveOrigin::servedMs_l(const Stream& stream) const {
 }
 
 void LiveOrigin::sendAnswer(Client& client, const Answer& answer) {
+    {
+        std::unique_lock lock(mMutex);
+        if (mChanged.wait_for(lock, answer.delay, [this] { return mIsStopping; })) return;
+    }
     const std::string location = answer.location.empty() ? "" : "Location: " + answer.location + "\r\n";
     client.connection.send(answer.status ? statusLines(answer.status) + location + "Content-Length: 0\r\n\r\n"
                                          : answer.raw);
@@ -443,6 +448,7 @@ void LiveOrigin::sendLive(Client& client, const Stream& stream, const Habits& ha
     if (!client.connection.send(head) || !sendChunk(client, stream.openingFor(index, mShiftMs, habits)))
         return;
     const int64_t firstMs = stream.tagAt(index).timeMs;
+    bool hasPicture = false;
     // Of sound and of pictures.
     bool hasBegun[] = {false, false};
     bool isAwaited[] = {habits.soundAfterMs > 0, habits.picturesAfterMs > 0};
@@ -467,6 +473,9 @@ void LiveOrigin::sendLive(Client& client, const Stream& stream, const Habits& ha
             if (hasBegun[isVideo] && (isAwaited[isVideo] || (isVideo && habits.beginsAnywhere)))
                 configuration = stream.configurationFor(tag.type, index, mShiftMs);
         }
+        if (habits.endsAfterMs > 0 && tag.timeMs - firstMs >= habits.endsAfterMs) break;
+        if (habits.spoilsPictures && isVideo && !tag.isConfiguration() && std::exchange(hasPicture, true))
+            std::fill(tag.body.begin() + kPictureHeaderBytes, tag.body.end(), '\xFF');
         tag.timeMs += mShiftMs;
         lock.lock();
         const bool isSent = mEdit(tag);

@@ -56,6 +56,7 @@ public:
         std::string repeated = {};  // instead of the silence: every half second
         // In place of all that: the Nth request for an address gets the Nth of these files, then the last.
         std::vector<std::string> files = {};
+        std::chrono::milliseconds delay{};  // before any of it
     };
 
     // What a stream's server does otherwise than a good one. Times count from the client's first tag.
@@ -65,6 +66,8 @@ public:
         int64_t picturesAfterMs = 0;
         int64_t picturesLateMs = 0;   // they leave the server that much later than their sound
         bool beginsAnywhere = false;  // not at a key frame; the configuration comes with the next one
+        int64_t endsAfterMs = 0;      // 0: never
+        bool spoilsPictures = false;  // all but the first
     };
 
     explicit LiveOrigin(OriginOptions options = {});

@@ -1,6 +1,7 @@
 // The tests' origin as a program, for trying the player out and for the benchmarks.
 #include <unistd.h>
 
+#include <algorithm>
 #include <functional>
 #include <iostream>
 #include <iterator>
@@ -24,7 +25,10 @@ It obeys these lines on its standard input, and answers each with a line:
                                     after the first tag each track begins
   within PATH                       new live clients there begin between two key frames
   late PATH MS                      new live clients there get the pictures that much later than their sound
-  heal                              ends these five
+  brief PATH MS                     new live clients there get so much, at once if it is there, and no more
+  spoil PATH                        new live clients there get one picture that can be decoded
+  redirect PATH MS                  requests below a path are sent there again, each after so long
+  heal                              ends these eight
   pace P                            0 stalls, 0.5 falls behind, 1 sends what was kept back
   shift MS                          moves the time stamps
   restart                           the time stamps begin again from 0
@@ -51,9 +55,9 @@ std::string obey(test::LiveOrigin& origin, const std::string& line) {
     std::string command, path;
     double number = 0;
     words >> command;
-    if (command == "status" || command == "files" || command == "preload" || command == "tracks" ||
-        command == "within" || command == "late" || command == "stray" || command == "without")
-        words >> path;
+    constexpr std::string_view kWithPath[] = {"status", "files", "preload",  "tracks", "within", "late",
+                                              "brief",  "spoil", "redirect", "stray",  "without"};
+    if (std::ranges::find(kWithPath, command) != std::end(kWithPath)) words >> path;
     if (command != "files") words >> number;
 
     std::string answer = "ok";
@@ -79,6 +83,13 @@ std::string obey(test::LiveOrigin& origin, const std::string& line) {
          }},
         {"within", [&] { origin.setHabits(path, {.beginsAnywhere = true}); }},
         {"late", [&] { origin.setHabits(path, {.picturesLateMs = static_cast<int64_t>(number)}); }},
+        {"brief", [&] { origin.setHabits(path, {.endsAfterMs = static_cast<int64_t>(number)}); }},
+        {"spoil", [&] { origin.setHabits(path, {.spoilsPictures = true}); }},
+        {"redirect",
+         [&] {
+             const std::chrono::milliseconds delay(static_cast<int64_t>(number));
+             origin.setAnswer(path, {.status = 302, .location = origin.url(path), .delay = delay});
+         }},
         {"heal", [&] { origin.clearAnswers(); }},
         {"pace", [&] { origin.setPace(number); }},
         {"shift", [&] { origin.shiftTimestamps(static_cast<int64_t>(number)); }},
