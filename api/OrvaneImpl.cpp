@@ -124,7 +124,6 @@ bool OrvaneImpl::setConfig(const OrvaneConfiguration& config) {
     run([this, config] {
         mPlayer.retry->setRetryCountLimit(config.retryMaxCount);
         mPlayer.retry->setRetryTimeInterval(config.retryIntervalTimeMs);
-        mPlayer.retry->setStallRetryTimeInterval(config.retryIntervalTimeMs);
         mPlayer.retry->setStallRetryTimeout(config.stallRetryTimeout);
         if (mPlayer.mediaPlayer->isPlaying()) {
             TESSEL_LOGW(mPlayer.id, "player is playing, don't support setConfig.");

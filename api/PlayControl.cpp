@@ -8,6 +8,7 @@
 #include "core/base/TesselScopeTimer.h"
 #include "module/net/TesselFerrio.h"
 #include "module/net/TesselNTPClient.h"
+#include "module/process/TesselOptions.h"
 #include "player/TesselVideoRender.h"
 
 namespace tesselplayer::orvane {
@@ -263,11 +264,7 @@ void PlayControl::armRecovery() {
     mPlayer.session.lineSwitchInStall.fromJSON(settings->lineSwitchInStall.object());
 
     retry.setHost(mPlayer.urlInfo().getHost());
-    if (const int64_t intervalMs = mPlayer.lockReport()->play.buffering.stallRetryTimeInterval;
-        intervalMs > 0) {
-        TESSEL_LOGD(mPlayer.id, "sdk param stall retry time interval: %" PRId64, intervalMs);
-        retry.setStallRetryTimeInterval(intervalMs);
-    }
+    retry.setStallRetryTimeInterval(stallRetryIntervalMs(*mPlayer.config));
     retry.setNoRetryOnUnauthorized(settings->GiveUpRetryWhenAuthFail == 1);
     retry.start();
 
@@ -279,14 +276,12 @@ void PlayControl::armRecovery() {
         if (edge != -1 && edge >= degrade.StartUpResolutionDegradeShortEdge) retry.startResolutionDegrade();
     }
 
-    const bool hasLineRules = mPlayer.play.enableMainBackupSwitch && settings->lineSwitch.isValid() &&
-                              stream.getStreamMode() == "Forward" &&
-                              !stream.getLine(TesselLevel::MAIN).empty() &&
-                              !stream.getLine(TesselLevel::BACKUP).empty();
-    if (hasLineRules)
+    const TesselJSONObject lineRules =
+        mPlayer.play.enableMainBackupSwitch ? lineSwitchRules(*mPlayer.config) : TesselJSONObject();
+    if (!lineRules.empty())
         TESSEL_LOGD(mPlayer.id, "enable switch main and backup url, line switch config: %s",
-                    settings->lineSwitch.object().toString().c_str());
-    retry.setLineSwitchConfig(hasLineRules ? settings->lineSwitch.object() : TesselJSONObject());
+                    lineRules.toString().c_str());
+    retry.setLineSwitchConfig(lineRules);
 }
 
 void PlayControl::recordOpen(const PlayUrlBuilder::Request& request) {

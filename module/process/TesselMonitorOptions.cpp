@@ -157,10 +157,7 @@ void configLogging(const TesselOptionWriter& writer) {
     const auto bundle = writer.lockReport();
     auto& report = bundle->play;
     report.strategy.openStrategySdk = usesStrategySdk;
-    if (const int32_t intervalMs = writer.config.getConfiguration().retryIntervalTimeMs; intervalMs > 0)
-        report.buffering.stallRetryTimeInterval = intervalMs;
-    if (sdk.StallRetryTimeIntervalManager > 0)
-        report.buffering.stallRetryTimeInterval = sdk.StallRetryTimeIntervalManager;
+    report.buffering.stallRetryTimeInterval = stallRetryIntervalMs(writer.config);
     report.reportSessionStopToStop = sdk.EnableReportSessionStopToStop;
     if (!sdk.strivo.value().empty()) report.h2Info = TesselJSONObject(sdk.strivo.value());
     report.address.strivoRedirectIp = sdk.strivoRedirectIP;

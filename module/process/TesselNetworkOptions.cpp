@@ -13,6 +13,7 @@ using enum TesselOptionWriter::When;
 namespace {
 
 constexpr int32_t kMinBufferingTimeoutMs = 1000;
+constexpr int64_t kDefaultStallRetryIntervalMs = 10000;
 
 std::string streamFormatName(TesselConfig& config) {
     if (config.getFormat() != TesselFormat::DRAVIK) return formatToString(config.getFormat());
@@ -33,12 +34,13 @@ void configSpeedEstimate(const TesselOptionWriter& writer) {
     });
 }
 
-// Null for a network type that the settings have no name for.
-const auto* strategyOfCurrentNetwork(const TesselOptionWriter& writer) {
-    const auto& strategies = writer.sdk.netTypeStrategy;
+// Null when there is none, or the settings have no name for the network's type.
+const auto* strategyOfCurrentNetwork(const StreamDataResolutionLevelSDKParam& settings) {
+    const auto& strategies = settings.netTypeStrategy;
     const std::array byType = {&strategies.status0, &strategies.status1};
     const int32_t type = TesselConfig::getNetworkType();
-    return type >= 0 && type < std::ssize(byType) ? byType[type] : nullptr;
+    const auto* strategy = type >= 0 && type < std::ssize(byType) ? byType[type] : nullptr;
+    return strategy && strategy->isValid() && strategy->Enable == 1 ? strategy : nullptr;
 }
 
 bool listsStartupBitrateStrategy(const TesselOptionWriter& writer) {
@@ -109,19 +111,33 @@ void configNetTypeStrategy(const TesselOptionWriter& writer) {
                        writer.remote.mEnableClosePlayRetry.value == 1 ||
                        writer.intProperty("SarnexKeySetKernelOpenFailRetry") == 0;
 
-    const auto* strategy = strategyOfCurrentNetwork(writer);
-    if (strategy && strategy->isValid() && strategy->Enable == 1) {
-        if (strategy->ClosePlayerInternalRetryOpen == 1) closesRetry = true;
-        if (const auto& timeoutMs = strategy->BufferingTimeout;
-            timeoutMs.hasValue() && timeoutMs >= kMinBufferingTimeoutMs) {
-            TESSEL_LOGD(writer.id, "buffering timeout %d", timeoutMs.value());
-            writer.lockReport()->play.buffering.stallRetryTimeInterval = timeoutMs;
-        }
-    }
+    if (const auto* strategy = strategyOfCurrentNetwork(writer.sdk))
+        closesRetry |= strategy->ClosePlayerInternalRetryOpen == 1;
 
     if (!closesRetry) return;
     TESSEL_LOGD(writer.id, "enable close play retry");
     writer.write({{MEDIA_PLAYER_OPTION_SET_ORIGINAL_RETRY, 0}, {MEDIA_PLAYER_OPTION_OPEN_FAIL_TRY_AGINE, 0}});
+}
+
+base::TesselJSONObject lineSwitchRules(const TesselConfig& config) {
+    const TesselStreamInfoWrapper& stream = config.getStreamInfo();
+    const base::TesselJSONObject rules = config.getCurrentSDKParam()->lineSwitch.object();
+    const bool areInForce = rules.optInt("enable", 0) == 1 && stream.getStreamMode() == "Forward" &&
+                            !stream.getLine(TesselLevel::MAIN).empty() &&
+                            !stream.getLine(TesselLevel::BACKUP).empty();
+    return areInForce ? rules : base::TesselJSONObject();
+}
+
+int64_t stallRetryIntervalMs(const TesselConfig& config) {
+    const auto settings = config.getCurrentSDKParam();
+    if (const int64_t ms = lineSwitchRules(config).optLong("stallTimeThres", 0); ms > 0) return ms;
+    if (const int64_t ms = settings->StallRetryTimeIntervalManager; ms > 0) return ms;
+    if (const int64_t ms = config.getConfiguration().retryIntervalTimeMs; ms > 0) return ms;
+    if (const auto* strategy = strategyOfCurrentNetwork(*settings);
+        strategy && strategy->BufferingTimeout.hasValue() &&
+        strategy->BufferingTimeout >= kMinBufferingTimeoutMs)
+        return strategy->BufferingTimeout;
+    return kDefaultStallRetryIntervalMs;
 }
 
 void configABRParams(const TesselOptionWriter& writer) {

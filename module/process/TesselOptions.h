@@ -34,4 +34,9 @@ void configTransportProxy(const TesselOptionWriter& writer);
 
 bool isRealTimePlay(const TesselOptionWriter& writer);
 
+// The stream's rules for taking its other line after errors and in stalls; empty where none are in force.
+base::TesselJSONObject lineSwitchRules(const TesselConfig& config);
+// How long into a stall the player reconnects, and how often again. The reports tell it too.
+int64_t stallRetryIntervalMs(const TesselConfig& config);
+
 }  // namespace tesselplayer::module

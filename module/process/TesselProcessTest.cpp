@@ -10,6 +10,7 @@
 #include "module/config/TesselOptionKeys.h"
 #include "module/config/TestSettingBundle.h"
 #include "module/net/TestNetworkClient.h"
+#include "module/process/TesselOptions.h"
 #include "tests/support/TestConfig.h"
 
 namespace tesselplayer::module {
@@ -341,6 +342,36 @@ TEST(Process, RunsAgainOnlyAfterAChangeOrAFailure) {
     player.setProperties(R"({"SarnexKeySetMaxCacheSeconds": 11})");
     EXPECT_TRUE(player.run());
     EXPECT_EQ(player.written(), defaultOptions());
+}
+
+TEST(Process, FindsOutWhenAStallReconnects) {
+    constexpr const char* kRules = R"({"lineSwitch": {"enable": 1, "stallTimeThres": 1},
+        "StallRetryTimeIntervalManager": 2, "NetTypeStrategy": {"0": {"Enable": 1, "BufferingTimeout": 4000}}})";
+    constexpr const char* kLines = R"({"mode": "Forward", "lines": {"main": "A", "backup": "B"}})";
+    const struct {
+        const char* settings;
+        const char* common;
+        int32_t configured;
+        int64_t intervalMs;
+    } cases[] = {
+        {kRules, kLines, 3, 1},
+        {kRules, "{}", 3, 2},
+        {"{}", kLines, 3, 3},
+        {R"({"NetTypeStrategy": {"0": {"Enable": 1, "BufferingTimeout": 4000}}})", "{}", 0, 4000},
+        {"{}", "{}", 0, 10000},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.intervalMs);
+        Preparation player;
+        orvane::OrvaneConfiguration configuration;
+        configuration.retryIntervalTimeMs = c.configured;
+        player.config.setConfiguration(configuration);
+        player.setStream(kUrl, c.settings, c.common);
+        ASSERT_TRUE(player.run());
+        EXPECT_EQ(stallRetryIntervalMs(player.config), c.intervalMs);
+        EXPECT_EQ(player.config.getLoggerService().getPropertyBundle()->play.buffering.stallRetryTimeInterval,
+                  c.intervalMs);
+    }
 }
 
 TEST(Process, TakesTheFirstFixedAddress) {

@@ -2,7 +2,8 @@
 // tables in report/events have the exceptions.
 //
 // An unknown text is "none" and an unknown number -1. Times are wall-clock milliseconds, 0 until they have
-// come; durations are milliseconds and sizes bytes.
+// come; durations are milliseconds and sizes bytes. What is marked "steers the play" is read back by the
+// player.
 #pragma once
 
 #include <array>
@@ -145,13 +146,14 @@ struct TesselLoggerPropertyBundle {
             std::string cdnPlayUrl = kNoText;
             std::string currentPlayUrl = kNoText;
             std::string requestUrl = kNoText;
-            std::string urlAbility = kNoText;
+            std::string urlAbility = kNoText;  // the codec; steers the play: H.266 may give way to H.265
             std::string domain = kNoText;
             std::string headersHost = kNoText;
             std::string cdnIp = kNoText;
             bool ipFromPlayerCore = false;
             std::string redirectIp = kNoText;  // where the engine was redirected to
-            int32_t useRedirectedIp = 0;       // the next two: a redirect that was known in advance
+            // A redirect that was known in advance.
+            int32_t useRedirectedIp = 0;  // steers the play: one to IPv6 is forgotten when it fails
             std::string preRedirectIp = kNoText;
             std::string redirectedPort = kNoText;
             int32_t strivoRedirectIp = 0;
@@ -200,7 +202,7 @@ struct TesselLoggerPropertyBundle {
             int32_t isStreamReceivedLive = 0;
         } startUp;
         bool hasFirstFrame = false;
-        int64_t firstFrameTimestamp = 0;  // retries leave it alone
+        int64_t firstFrameTimestamp = 0;  // retries leave it alone; steers the play: bitrates stay at first
         bool isFirstPlay = false;         // some session has shown a frame
 
         struct PullRestart {
@@ -244,7 +246,7 @@ struct TesselLoggerPropertyBundle {
             int32_t height = 0;
             float containerFps = -1;
             int32_t dataSpace = -1;
-            bool hardwareDecode = false;
+            bool hardwareDecode = false;  // steers the play: the decoder's options
             int32_t defaultCodecId = -1;
             int32_t forbidHevrix = 0;
             int32_t fallbackSwDec = 1;
@@ -336,7 +338,8 @@ struct TesselLoggerPropertyBundle {
         struct Abr {
             std::string settingsRes = "origin";
             std::string defaultRes = kNoText;  // of the automatic mode
-            std::string lastRes = kNoText;
+            std::string lastRes =
+                kNoText;  // steers the play: a change of line leads back there from the origin
             int32_t defaultResBitrate = -1;
             int64_t resBitrate = -1;
             TesselSeries<int32_t> bitrateSamples;  // of each address that was opened
