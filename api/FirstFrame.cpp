@@ -123,9 +123,8 @@ void FirstFrame::onFirstFrameRendered(bool isVideo) {
     mMonitors.startPeriodicTasks();
 
     mPlayer.play.isRetrying = false;
-    mPlayer.play.switchedLineForError = false;
     mPlayer.session.stalls.isStalling = false;
-    mPlayer.retry->reset();
+    mPlayer.retry->onPlaying();
 
     // The first picture is shown as soon as it is there. Playing goes on with the sound.
     const bool hasSound = mPlayer.play.lastAudioRenderTimeMs > 0 ||

@@ -117,7 +117,6 @@ struct PlayState {
 
     // Until the next first frame.
     bool isRetrying = false;
-    bool switchedLineForError = false;
     bool hostKnowsOfStall = false;
     bool pendingResolutionSwitchReport = false;
     bool pendingPullRestartFirstFrame = false;

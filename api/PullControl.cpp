@@ -203,7 +203,7 @@ bool PullControl::switchCdn(const std::string& streamData) {
 void PullControl::takeStreamData(const std::string& streamData) {
     const TesselResolution playing = mPlayer.resolution();
     const auto beforeOrigin = mSwitcher.resolutionBeforeOrigin();
-    mPlayer.retry->reset();
+    mPlayer.retry->takeFreshStart();
     mPlayer.config->reset();
     mPreparation.doSetStreamDataInfo(streamData);
     mPreparation.takeNextStream();

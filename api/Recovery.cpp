@@ -133,20 +133,20 @@ bool Recovery::maySwitchLineInThisFormat() {
     return isEnabled;
 }
 
-// The first failure takes the other line at once. If that one fails too before it shows a frame, the retry
-// processor sets the pace and the limit, and its retries take the lines in turn.
+// The first failure takes the other line at once. If that one fails too before it has played for a while, the
+// retry processor sets the pace and the limit, and its retries take the lines in turn.
 bool Recovery::tryOtherLine(const char* callApi) {
     if (!mSwitcher.hasOtherLine()) return false;
-    if (std::exchange(mPlayer.play.switchedLineForError, true)) {
+    if (!mPlayer.retry->takeFreshStart()) {
         mPlayer.session.retryOnOtherLine = true;
         return false;
     }
-    return mSwitcher.switchMainBackup(callApi, OrvaneErrorCodeGeneral, StreamSwitcher::Retries::kKeep);
+    return mSwitcher.switchMainBackup(callApi, OrvaneErrorCodeGeneral);
 }
 
 void Recovery::retry(const char* callApi, OrvaneSessionReason reason) {
     if (std::exchange(mPlayer.session.retryOnOtherLine, false) &&
-        mSwitcher.switchMainBackup(callApi, OrvaneErrorCodeGeneral, StreamSwitcher::Retries::kKeep)) {
+        mSwitcher.switchMainBackup(callApi, OrvaneErrorCodeGeneral)) {
         return;
     }
     mControl.reopen(callApi, reason, [this] {
@@ -200,11 +200,7 @@ void Recovery::onToMuchRetry() {
 }
 
 void Recovery::onSwitchLine(const TesselErrorRecord& error) {
-    // Two dead lines must not start each other's count anew for ever.
-    using Retries = StreamSwitcher::Retries;
-    const Retries retries =
-        std::exchange(mPlayer.play.switchedLineForError, true) ? Retries::kKeep : Retries::kReset;
-    if (mSwitcher.switchMainBackup("onSwitchLine", OrvaneErrorCodeLineRetried, retries)) {
+    if (mSwitcher.switchMainBackup("onSwitchLine", OrvaneErrorCodeLineRetried)) {
         TESSEL_LOGI(mPlayer.id, "switch MainBackup success");
         return;
     }

@@ -226,7 +226,7 @@ std::optional<TesselResolution> StreamSwitcher::resolutionBeforeOrigin() const {
     return before;
 }
 
-bool StreamSwitcher::switchMainBackup(const char* callApi, OrvaneErrorCode reason, Retries retries) {
+bool StreamSwitcher::switchMainBackup(const char* callApi, OrvaneErrorCode reason) {
     if (reason != OrvaneErrorCodeLineWithdrawn && !mPlayer.play.enableMainBackupSwitch) {
         TESSEL_LOGW(mPlayer.id, "switchMainBackup, not enable, sessionReason: %d", reason);
         return false;
@@ -244,7 +244,7 @@ bool StreamSwitcher::switchMainBackup(const char* callApi, OrvaneErrorCode reaso
     if (const auto before = resolutionBeforeOrigin(); before && stream.hasResolution(*before, target))
         resolution = *before;
 
-    if (retries == Retries::kReset) mPlayer.retry->reset();
+    mPlayer.retry->takeFreshStart();
     ++mPlayer.play.mainBackupSwitchCount;
     mPlayer.observer->onMainBackupSwitch(
         mPlayer.owner, toBackup ? OrvaneStreamTypeBackup : OrvaneStreamTypeMain, OrvaneError(reason));

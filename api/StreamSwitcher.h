@@ -13,9 +13,6 @@ namespace tesselplayer::orvane {
 // On the player's thread. The operations that answer say whether they have switched.
 class StreamSwitcher {
 public:
-    // Whether the retry processor starts counting anew on the other line.
-    enum class Retries { kReset, kKeep };
-
     StreamSwitcher(PlayerContext& player, PlayControl& control) : mPlayer(player), mControl(control) {}
 
     // What the host asks.
@@ -32,7 +29,7 @@ public:
 
     bool isSupportSwitchMainAndBackup() const;
     bool hasOtherLine() const;
-    bool switchMainBackup(const char* callApi, OrvaneErrorCode reason, Retries retries = Retries::kReset);
+    bool switchMainBackup(const char* callApi, OrvaneErrorCode reason);
 
     // The resolution that the player left for the origin after an error, to go back to on another server.
     std::optional<module::TesselResolution> resolutionBeforeOrigin() const;

@@ -24,16 +24,19 @@ enum Message : int32_t {
     kErrorRetryNextUrl,
     kRetryResolutionDegrade,
     kRetrySwitchNetwork,
+    kPlayHasLasted,
 };
 constexpr const char* kMessageNames[] = {
     "MSG_STALL_RETRY",          "MSG_ERROR_AGAIN_RETRY",        "MSG_ERROR_RTC_AGAIN_RETRY",
-    "MSG_ERROR_RETRY_NEXT_URL", "MSG_RETRY_RESOLUTION_DEGRADE", "MSG_RETRY_SWITCH_NETWORK"};
+    "MSG_ERROR_RETRY_NEXT_URL", "MSG_RETRY_RESOLUTION_DEGRADE", "MSG_RETRY_SWITCH_NETWORK",
+    "MSG_PLAY_HAS_LASTED"};
 
 constexpr Message kErrorRetries[] = {kErrorAgainRetry, kErrorRtcAgainRetry, kErrorRetryNextUrl};
 
 constexpr int32_t kQuickRetries = 3;  // later ones wait, and don't trust the server's address any more
 constexpr int32_t kTooMuchRetryEvery = 2;
 constexpr int64_t kReportAtMostEveryMs = 1000;
+constexpr int64_t kLastingPlayMs = 5000;  // longer than what servers send at once
 
 // The errors that lie with the address or its server.
 constexpr std::pair<int32_t, const char*> kUrlErrors[] = {
@@ -123,8 +126,6 @@ void TesselRetryProcessor::setLineSwitchConfig(const base::TesselJSONObject& con
     mLineSwitch = {.enabled = config.optBool("enable", false),
                    .errorStartup = config.optInt("errorStartup", 0),
                    .errorSteps = config.optInt("errorSteps", 0)};
-    if (const int64_t intervalMs = config.optLong("stallTimeThres", 0); mLineSwitch.enabled && intervalMs > 0)
-        mStallRetryIntervalMs = intervalMs;
 }
 
 void TesselRetryProcessor::start() {
@@ -138,13 +139,28 @@ void TesselRetryProcessor::start() {
 void TesselRetryProcessor::stop() {
     TESSEL_LOGD(mInstanceId, "stop");
     mStarted = false;
+    mHandler->removeMessages(kPlayHasLasted);
 }
 
 void TesselRetryProcessor::reset() {
     ++mResetCount;
     mRetryCount = 0;
-    mEpisode = {};
+    mOutage = {};
+    mRow = {};
     mHandler->removeCallbacksAndMessages(false);
+}
+
+void TesselRetryProcessor::onPlaying() {
+    mOutage = {};
+    mHandler->removeCallbacksAndMessages(false);
+    mHandler->postEmptyMessageDelayed(kPlayHasLasted, kLastingPlayMs);
+}
+
+bool TesselRetryProcessor::takeFreshStart() {
+    if (mRow.hasStartedAfresh) return false;
+    mRetryCount = 0;
+    mRow = {.stallStartMs = mRow.stallStartMs, .hasStartedAfresh = true};
+    return true;
 }
 
 template <class... Parameters, class... Arguments>
@@ -156,17 +172,18 @@ bool TesselRetryProcessor::tell(void (Callback::*operation)(Parameters...), cons
 
 bool TesselRetryProcessor::reportError(const TesselErrorRecord& reported, bool firstFrameRendered) {
     if (!mStarted) return true;
+    mHandler->removeMessages(kPlayHasLasted);
     const TesselErrorRecord error = resolve(reported);
     TesselLiveLoggerService& logger = mConfig->getLoggerService();
-    const bool isFirst = !std::exchange(mEpisode.hasStarted, true);
+    const bool isFirst = !std::exchange(mOutage.hasStarted, true);
     if (isFirst) logger.onStallStart(error.code, firstFrameRendered);
     logger.getPropertyBundle()->markRetryError(error.code);
     if (isFirst && !tell(&Callback::onRetryStarted)) return false;
 
     const uint64_t resetCount = mResetCount;
     if (mRetryCount >= mRetryCountLimit) {  // the last one is always reported
-        mEpisode.errorReportsLeft = 1;
-        mEpisode.lastReportMs.reset();
+        mOutage.errorReportsLeft = 1;
+        mOutage.lastReportMs.reset();
     }
     reportPlayError(error);
     reportRetry(error.code);
@@ -181,14 +198,14 @@ void TesselRetryProcessor::onError(const TesselErrorRecord& reported) {
         return;
     }
     if (error.code != TesselErrorRecord::kFollowUpError)
-        mEpisode.retriedOnce = true;
-    else if (mEpisode.retriedOnce)
+        mOutage.retriedOnce = true;
+    else if (mOutage.retriedOnce)
         return;
 
     const int32_t count = ++mRetryCount;
     TESSEL_LOGD(mInstanceId, "current retry count: %d", count);
-    if (count > mEpisode.tooMuchRetryAbove) {
-        mEpisode.tooMuchRetryAbove += kTooMuchRetryEvery;
+    if (count > mRow.tooMuchRetryAbove) {
+        mRow.tooMuchRetryAbove += kTooMuchRetryEvery;
         if (!tell(&Callback::onToMuchRetry)) return;
     }
 
@@ -196,7 +213,7 @@ void TesselRetryProcessor::onError(const TesselErrorRecord& reported) {
     TESSEL_LOGD(mInstanceId, "retry limit: %d", mRetryCountLimit);
     if (count > mRetryCountLimit) action = Action::kReportOutside;
     if (isLineSwitchDue(action)) {
-        mEpisode.lastLineSwitchCount = count;
+        mRow.lastLineSwitchCount = count;
         action = Action::kSwitchLine;
     }
     if (count > kQuickRetries) forgetServerAddress();
@@ -226,7 +243,7 @@ TesselRetryProcessor::Action TesselRetryProcessor::classify(const TesselErrorRec
 }
 
 bool TesselRetryProcessor::isLineSwitchDue(Action action) const {
-    const int32_t last = mEpisode.lastLineSwitchCount;
+    const int32_t last = mRow.lastLineSwitchCount;
     TESSEL_LOGD(mInstanceId, "enable switch line: %d, retryAction: %d, last line switch retry count: %d",
                 mLineSwitch.enabled, static_cast<int32_t>(action), last);
     if (!mLineSwitch.enabled || (action != Action::kNextUrlLater && action != Action::kResetLater))
@@ -277,8 +294,8 @@ void TesselRetryProcessor::handleRetryForError(Action action, const TesselErrorR
             break;
         case Action::kResolutionDegrade:
             log("RESOLUTION_DEGRADE");
-            if (tell(&Callback::onRetryResolutionDegrade, mEpisode.resolutionDegraded))
-                mEpisode.resolutionDegraded = true;
+            if (tell(&Callback::onRetryResolutionDegrade, mOutage.resolutionDegraded))
+                mOutage.resolutionDegraded = true;
             break;
         case Action::kSwitchNetwork:
             log("SWITCH_NETWORK");
@@ -309,15 +326,15 @@ void TesselRetryProcessor::retryTavroLater() {
 }
 
 void TesselRetryProcessor::reportPlayError(const TesselErrorRecord& error) {
-    if (mEpisode.errorReportsLeft == 0) return;
-    --mEpisode.errorReportsLeft;
+    if (mOutage.errorReportsLeft == 0) return;
+    --mOutage.errorReportsLeft;
     mConfig->getLoggerService().onPlayError(error.code, error.toString());
 }
 
 void TesselRetryProcessor::reportRetry(int32_t code) {
     const int64_t nowMs = TesselTime::nowMs();
-    if (mEpisode.lastReportMs && nowMs - *mEpisode.lastReportMs < kReportAtMostEveryMs) return;
-    mEpisode.lastReportMs = nowMs;
+    if (mOutage.lastReportMs && nowMs - *mOutage.lastReportMs < kReportAtMostEveryMs) return;
+    mOutage.lastReportMs = nowMs;
     mConfig->getLoggerService().onRetry(code);
     mConfig->getLoggerService().onFirstFrameFail(code);
 }
@@ -325,30 +342,34 @@ void TesselRetryProcessor::reportRetry(int32_t code) {
 void TesselRetryProcessor::onStall(bool isStart, bool instantly) {
     TESSEL_LOGD(mInstanceId, "onStall, isStart: %s, instantly: %s", isStart ? "true" : "false",
                 instantly ? "true" : "false");
-    if (!isStart) return reset();
+    if (!isStart) {
+        mRow.stallStartMs.reset();
+        return onPlaying();
+    }
     if (!mStarted) return;
-    mEpisode.stallStartMs = TesselTime::nowMs();
+    mHandler->removeMessages(kPlayHasLasted);
+    if (!mRow.stallStartMs) mRow.stallStartMs = TesselTime::nowMs();
     // Armed first, so that a reset from the callback disarms it.
     if (!mHandler->hasMessages(kStallRetry)) scheduleStallTimer(mStallRetryIntervalMs);
-    if (instantly && tell(&Callback::onRetryResetPlayer, true))
+    if (instantly && ++mRetryCount <= kQuickRetries && tell(&Callback::onRetryResetPlayer, true))
         reportRetry(TesselErrorRecord::kInstantStallRetry);
 }
 
 void TesselRetryProcessor::cancelStall() {
-    mEpisode.stallStartMs.reset();
+    mRow.stallStartMs.reset();
     mHandler->removeMessages(kStallRetry);
 }
 
 // No later than the time-out, if that is yet to come.
 void TesselRetryProcessor::scheduleStallTimer(int64_t afterMs) {
-    const int64_t leftMs = mStallRetryTimeoutMs - (TesselTime::nowMs() - *mEpisode.stallStartMs);
+    const int64_t leftMs = mStallRetryTimeoutMs - (TesselTime::nowMs() - *mRow.stallStartMs);
     mHandler->postEmptyMessageDelayed(kStallRetry, leftMs > 0 ? std::min(leftMs, afterMs) : afterMs);
 }
 
 void TesselRetryProcessor::onStallTimer() {
     const uint64_t resetCount = mResetCount;
     const int64_t nowMs = TesselTime::nowMs();
-    const int64_t stallMs = nowMs - *mEpisode.stallStartMs;
+    const int64_t stallMs = nowMs - *mRow.stallStartMs;
     if (stallMs >= mStallRetryTimeoutMs) {
         TESSEL_LOGD(mInstanceId, "MSG_STALL_RETRY not timeout");
         const TesselErrorRecord error(TesselErrorRecord::kStallTimeout, "Stall retry timeout",
@@ -395,6 +416,8 @@ void TesselRetryProcessor::handleMessage(const base::TesselMessage& message) {
             return handleRetryForError(Action::kResolutionDegrade, nullptr);
         case kRetrySwitchNetwork:
             return handleRetryForError(Action::kSwitchNetwork, nullptr);
+        case kPlayHasLasted:
+            return reset();
     }
 }
 

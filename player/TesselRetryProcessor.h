@@ -60,12 +60,20 @@ public:
     void reset();
     int32_t getRetryCount() const { return mRetryCount; }
 
+    // The stream plays again, which ends an outage. The count of its errors goes back once the play has
+    // lasted: many a connection brings something to show and fails at once.
+    void onPlaying();
+    // Whether a line or stream that fails may be left for another without waiting, and with a new count. Only
+    // the first one until a play has lasted, or two bad ones would take turns for ever.
+    bool takeFreshStart();
+
     // Every error comes here first, also one that the player answers by itself: with it an outage begins for
     // the host and the reports. False when a callback has reset the processor.
     bool reportError(const TesselErrorRecord& error, bool firstFrameRendered);
     void onError(const TesselErrorRecord& error);  // decides
-    // While a stall lasts, the player is reopened at every interval, until the time-out. Its end is a reset.
-    // Each open gets the whole interval, also one that an error has led to.
+    // While a stall lasts, the player is reopened at every interval, until the time-out. Pictures that come
+    // only with such an open don't end it. Each open gets the whole interval, also one that an error has led
+    // to.
     void onStall(bool isStart, bool instantly);
     void cancelStall();             // for a pause: ends the stall's timer and nothing else
     void startResolutionDegrade();  // (re)arms the timer that ends in onRetryResolutionDegrade
@@ -90,16 +98,21 @@ private:
         int32_t errorSteps = -1;    // errors from one switch to the next
     };
 
-    // What a reset forgets.
-    struct Episode {
-        std::optional<int64_t> stallStartMs;
+    // What the next picture ends.
+    struct Outage {
         std::optional<int64_t> lastReportMs;
         int32_t errorReportsLeft = 7;
-        int32_t tooMuchRetryAbove = 2;
-        int32_t lastLineSwitchCount = -1;
         bool hasStarted = false;
         bool retriedOnce = false;
         bool resolutionDegraded = false;
+    };
+
+    // What only a play that lasts ends, together with the count.
+    struct Row {
+        std::optional<int64_t> stallStartMs;
+        int32_t tooMuchRetryAbove = 2;
+        int32_t lastLineSwitchCount = -1;
+        bool hasStartedAfresh = false;
     };
 
     void handleMessage(const base::TesselMessage& message) override;
@@ -136,7 +149,8 @@ private:
     int64_t mOpenedMs = 0;
     uint64_t mResetCount = 0;
     std::atomic<int32_t> mRetryCount = 0;
-    Episode mEpisode;
+    Outage mOutage;
+    Row mRow;
 };
 
 }  // namespace tesselplayer::module

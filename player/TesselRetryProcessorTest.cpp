@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <future>
+#include <thread>
 
 #include "module/net/TesselNodeRedirect.h"
 #include "module/net/TestNetworkClient.h"
@@ -125,6 +126,65 @@ TEST(RetryProcessor, DecidesByTheErrorAndItsCount) {
         c.setUp(owner);
         EXPECT_EQ(owner.fail(c.error, c.times), c.heard);
     }
+}
+
+TEST(RetryProcessor, CountsOnUntilAPlayHasLasted) {
+    const struct {
+        const char* name;
+        void (*play)(TesselRetryProcessor&);  // after each error
+    } cases[] = {
+        {"a picture", [](auto& retry) { retry.onPlaying(); }},
+        {"the end of a stall", [](auto& retry) { retry.onStall(true, false), retry.onStall(false, false); }},
+        {"an open", [](auto& retry) { retry.onPlaying(), retry.stop(), retry.start(); }},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        Owner owner;
+        owner.reaction = [&](const std::string& word) {
+            if (word == "url") c.play(owner.retry);
+        };
+        EXPECT_EQ(owner.fail(engineError(error::kReceiveFailed), 6),
+                  "start url start url start much url start url start much url start end-499794");
+    }
+
+    Owner owner;
+    owner.fail(engineError(error::kReceiveFailed), 2);
+    owner.after([&] { owner.retry.onPlaying(); });
+    EXPECT_EQ(owner.retry.getRetryCount(), 2);
+    while (owner.retry.getRetryCount() != 0) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+}
+
+TEST(RetryProcessor, GivesOneFreshStartUntilAPlayHasLasted) {
+    Owner owner;
+    owner.fail(engineError(error::kReceiveFailed), 2);
+    owner.after([&] {
+        EXPECT_TRUE(owner.retry.takeFreshStart());
+        EXPECT_EQ(owner.retry.getRetryCount(), 0);
+        owner.retry.onPlaying();
+    });
+    owner.fail(engineError(error::kReceiveFailed), 1);
+    owner.after([&] {
+        EXPECT_FALSE(owner.retry.takeFreshStart());
+        EXPECT_EQ(owner.retry.getRetryCount(), 1);
+        owner.retry.reset();
+        EXPECT_TRUE(owner.retry.takeFreshStart());
+    });
+}
+
+TEST(RetryProcessor, BringsNoEndlessStallBackAtOnceOrForEver) {
+    Owner owner;
+    owner.retry.setStallRetryTimeInterval(1);
+    owner.retry.setStallRetryTimeout(100);
+    std::promise<void> givenUp;
+    owner.reaction = [&](const std::string& word) {
+        if (word.starts_with("end")) return givenUp.set_value();
+        // Each open shows a picture and stalls again.
+        owner.retry.onPlaying();
+        owner.retry.onStall(true, true);
+    };
+    owner.after([&] { owner.retry.onStall(true, true); });
+    givenUp.get_future().wait();
+    EXPECT_THAT(owner.heard, testing::MatchesRegex("now now now( reset)+ end-100007"));
 }
 
 TEST(RetryProcessor, ReopensDuringAStallUntilItsTimeOut) {

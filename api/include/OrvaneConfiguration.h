@@ -23,7 +23,7 @@ public:
     bool enableHardwareDecode = true;
     int32_t networkTimeoutMs = 5000;
     int32_t retryIntervalTimeMs = 5000;  // the first three retries don't wait
-    int32_t retryMaxCount = 5;           // in a row, without a frame in between
+    int32_t retryMaxCount = 5;           // in a row, without 5 s of play in between
     bool enableLiveDNS = false;          // the library resolves host names ahead, and keeps the answers
     bool enableStatisticsCallback = false;
     int32_t statisticsCallbackInterval = 5;  // in seconds

@@ -174,6 +174,57 @@ TEST_F(Recover, TriesTwoDeadLinesInTurnAndGivesUp) {
                 ElementsAre("/main/hd", "/backup/hd", "/main/hd", "/backup/hd", "/main/hd"));
 }
 
+TEST_F(Recover, GivesUpWhatShowsSomethingAndFailsAtOnce) {
+    config.retryMaxCount = 3;
+    const struct {
+        const char* name;
+        test::LiveOrigin::Habits habits;
+        const char* file;
+        size_t requests;
+    } cases[] = {
+        {"pictures that can't be decoded", {.spoilsPictures = true}, kSample, 4},
+        {"half a second", {.endsAfterMs = 500}, kSample, 4},
+        {"half a second of sound", {.endsAfterMs = 500}, "audio_only.flv", 4},
+        {"half a second on each line", {.endsAfterMs = 500}, nullptr, 5},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const size_t before = origin.requests().size();
+        origin.setHabits("/", c.habits);
+        c.file ? playSample("{}", c.file) : playDescription(describe({"hd"}));
+        ASSERT_TRUE(await({"Playing", "error", kGivenUp}));
+        EXPECT_EQ(origin.requests().size() - before, c.requests);
+        player->stop();
+    }
+}
+
+class SlowStart : public Recover {
+protected:
+    void expectBackupLineAfter(const char* error, const std::string& mainUrl) {
+        config.networkTimeoutMs = 1000;
+        player->setProperty("SarnexKeySetBufferingTimeoutMs", 2000);
+        Json description(describe({"hd"}));
+        const Json line = Json().put("flv", mainUrl);
+        description.merge(Json().put("data", Json().put("hd", Json().put("main", line))), true);
+        playDescription(description.toString());
+        EXPECT_TRUE(await({error, "line 1", "video true"}));
+    }
+};
+
+TEST_F(SlowStart, OfANameWithManySilentAddresses) {
+    const std::string silent = "127.0.0.8";
+    const test::BlackHole hole(silent, origin.port());
+    const test::KnownHost host(std::vector<std::string>(1000, silent));
+    expectBackupLineAfter("error -999 -499795",
+                          "http://" + host.name() + ":" + std::to_string(origin.port()) + "/a.flv");
+}
+
+TEST_F(SlowStart, OfRedirectsThatAreAnsweredLate) {
+    const std::string url = origin.url("/slow");
+    origin.setAnswer("/slow", {.status = 302, .location = url, .delay = std::chrono::milliseconds(700)});
+    expectBackupLineAfter("error -999 -499982", url);
+}
+
 TEST_F(Recover, ComesBackAfterTheStreamEndsOrBreaks) {
     playSample();
     ASSERT_TRUE(await({"video true"}));
