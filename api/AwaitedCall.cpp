@@ -2,13 +2,13 @@
 
 #include <algorithm>
 #include <chrono>
-#include <condition_variable>
 #include <mutex>
 #include <ranges>
 #include <utility>
 #include <vector>
 
 #include "core/base/TesselLogLine.h"
+#include "platform/mutex.h"
 
 namespace tesselplayer::orvane {
 
@@ -18,8 +18,8 @@ constexpr std::chrono::seconds kLongestWait(2);
 
 // These calls are rare, so one lock serves the process. It also guards the members of each call.
 struct Waits {
-    std::mutex mutex;
-    std::condition_variable changed;
+    platform::Mutex mutex;
+    platform::Condition changed;
     std::vector<std::shared_ptr<AwaitedCall>> calls;  // in the order in which their callers began to wait
 };
 

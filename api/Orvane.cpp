@@ -133,7 +133,12 @@ void ferrioCallBack(void* context, const char* text, int32_t level, FerrioWrappe
     }
 }
 
+// Without a thread of its own the main looper works on those that post to it. If that is inside a notice, the
+// player stays until a later post finds a thread.
 void deletePlayer(Orvane* player) {
+    constexpr int64_t kNotAtOnceMs = 1;
+    if (platform::LibraryCall::isThreadInside())
+        return TesselHandler::getCppMain()->postDelayed(kNotAtOnceMs, [player] { deletePlayer(player); });
     TESSEL_LOGI(player->getPlayerId(), "release Orvane: %p", static_cast<void*>(player));
     delete player;
 }
@@ -143,7 +148,8 @@ void deletePlayer(Orvane* player) {
 Orvane* Orvane::create() {
     com::zq::plinthkit::setLogSink(logEngineLine);
     platform::prepareExit();
-    TesselHandler::getCppMain();  // starts the thread that releases when the system refuses another one
+    // Starts the thread that releases when the system refuses another one, and hands it what is left to do.
+    TesselHandler::getCppMain()->post([] {});
     return new OrvaneImpl;
 }
 

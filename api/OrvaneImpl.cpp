@@ -15,6 +15,7 @@
 #include "module/config/TesselAppInfo.h"
 #include "module/net/TesselFerrio.h"
 #include "module/stream/TesselSecrets.h"
+#include "platform/mutex.h"
 #include "platform/sdl.h"
 #include "player/TesselVideoRender.h"
 
@@ -47,9 +48,9 @@ OrvaneImpl::OrvaneImpl() {
     const int32_t async = TesselConfig::getGlobalCorvelConfig()->mEnablePlayerAsyncInit.value;
     TESSEL_LOGD(mPlayer.id, "enable player async init: %d", async);
     if (async == 1) {
-        post([this] { init(); });
+        post([this] { waitForInit(); });
     } else {
-        init();
+        waitForInit();
     }
     post([this] { afterInit(); });
 }
@@ -58,8 +59,6 @@ void OrvaneImpl::init() {
     const TesselScopeTimer timer(TesselScopeTimer::Unit::Us, TESSEL_LOG_INFO(mPlayer.id));
     mPlayer.createComponents(&mNotices, &mNotices, &mRecovery);
     logComponents();
-    mInitDone = true;
-    mInitDone.notify_all();
 }
 
 // Each component's own lines carry only its id; these two tell to which player it belongs.
@@ -91,8 +90,11 @@ void OrvaneImpl::afterInit() {
     TesselFerrio::open(&TesselMediaPlayer::registerFerrio);
 }
 
-// Not for what has been posted since: that may call the host.
-void OrvaneImpl::waitForInit() { mInitDone.wait(false); }
+// Whoever comes first does it: the host may hold up the player's thread before it gets here.
+void OrvaneImpl::waitForInit() {
+    const platform::HostWaits untilItIsDone;
+    std::call_once(mInitDone, [this] { init(); });
+}
 
 OrvaneImpl::~OrvaneImpl() {
     TESSEL_LOGI(mPlayer.id, "API > ~OrvaneImpl()");

@@ -13,7 +13,7 @@
 // Each uses only those before it in the list of members below, and all share the PlayerContext.
 #pragma once
 
-#include <atomic>
+#include <mutex>
 
 #include "api/EngineNotices.h"
 #include "api/Monitors.h"
@@ -134,7 +134,7 @@ private:
     TraitRelay mTraits{mPlayer, mNotices};
     PullControl mPullControl{mPlayer, mPreparation, mControl, mSwitcher};
     StrategyPort mStrategyPort{mPlayer, mPreparation.url()};
-    std::atomic<bool> mInitDone = false;
+    std::once_flag mInitDone;
 };
 
 }  // namespace tesselplayer::orvane

@@ -17,6 +17,7 @@
 #include "core/base/TesselSnapshot.h"
 #include "module/config/TesselOptionKeys.h"
 #include "module/config/TesselPlayerOnceConfig.h"
+#include "platform/mutex.h"
 #include "player/TesselMediaPlayer.h"
 #include "player/TesselMediaPlayerStopManager.h"
 #include "player/TesselPlayerConfig.h"
@@ -114,7 +115,7 @@ struct PlayerContext {
     // The host sets its window on its own thread. This is held for that, and for whatever else binds or lets
     // go of a window: the media player's start, stop and renewal, and the choice of frames in place of the
     // window.
-    std::recursive_mutex windowMutex;
+    platform::RecursiveMutex windowMutex;
 
     static inline std::atomic<bool> globalMute = false;
 

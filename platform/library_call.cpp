@@ -112,6 +112,13 @@ bool LibraryCall::enter() const {
     return true;
 }
 
+bool LibraryCall::isThreadInside() {
+    std::lock_guard lock(process().mutex);
+    return std::ranges::any_of(process().calls, [](const LibraryCall* call) {
+        return pthread_equal(call->mThread, pthread_self());
+    });
+}
+
 void runBeforeExit(void (*function)()) {
     LibraryCall::Exit::prepare();
     std::lock_guard lock(process().mutex);

@@ -23,6 +23,8 @@ public:
     // False while the process ends: then call nothing, and leave what belongs to the library as it is.
     explicit operator bool() const { return mIsAllowed; }
 
+    static bool isThreadInside();  // whether this thread is in such a call
+
     struct Exit;
 
 private:

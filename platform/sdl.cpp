@@ -37,8 +37,8 @@ bool start(Uint32 subsystem) {
 
 void attachThreadToSdl() { thread_local const ThreadCleanup cleanup; }
 
-std::unique_lock<std::recursive_mutex> lockSdl() {
-    static auto& mutex = *new std::recursive_mutex;  // players may still draw while the process ends
+std::unique_lock<RecursiveMutex> lockSdl() {
+    static auto& mutex = *new RecursiveMutex;  // players may still draw while the process ends
     attachThreadToSdl();
     return std::unique_lock(mutex);
 }

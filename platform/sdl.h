@@ -5,11 +5,13 @@
 #include <cstdint>
 #include <mutex>
 
+#include "platform/mutex.h"
+
 namespace platform {
 
 // SDL's start-up and its hints are safe for one thread at a time only, and so are its video calls. The two
 // have a lock each, so that pictures go on while sound takes its time to start. Take this one first.
-std::unique_lock<std::recursive_mutex> lockSdl();
+std::unique_lock<RecursiveMutex> lockSdl();
 std::unique_lock<std::mutex> lockSdlVideo();
 
 // For a thread that calls SDL without that lock: frees what SDL keeps for it when it ends.

@@ -6,6 +6,7 @@
 #include <mutex>
 
 #include "engine/player/QxNativeTrait.h"
+#include "platform/mutex.h"
 #include "player/TesselTraitCallbacks.h"
 
 namespace tesselplayer::module {
@@ -28,7 +29,7 @@ public:
     }
 
 private:
-    std::mutex mMutex;  // held during a call
+    platform::Mutex mMutex;  // held during a call
     TraitCallback* mCallback;
 };
 

@@ -6,6 +6,7 @@
 #include "core/base/TesselAnalyticsIds.h"
 #include "core/base/TesselLogLine.h"
 #include "core/base/TesselUtils.h"
+#include "platform/mutex.h"
 #include "platform/tallyx.h"
 
 namespace tesselplayer::depend {
@@ -17,7 +18,7 @@ using Ids = base::TesselAnalyticsIds;
 constexpr int64_t kDefaultDeviceId = 1234567890;
 
 struct Process {
-    std::mutex launchMutex;  // guards isLaunched, and is held while that changes
+    platform::Mutex launchMutex;  // guards isLaunched, and is held while that changes
     bool isLaunched = false;
     std::atomic<bool> logsEvents = false;
 };

@@ -6,13 +6,14 @@
 #include "core/base/TesselLogLine.h"
 #include "core/base/TesselURL.h"
 #include "platform/beaconry.h"
+#include "platform/mutex.h"
 #include "report/EventDefine.h"
 
 namespace tesselplayer::depend {
 
 namespace {
 
-std::mutex initMutex;
+platform::Mutex initMutex;
 // Never destroyed: threads may report while the process exits.
 std::atomic<rtcora::EventDefine*> sharedEventDefine;
 

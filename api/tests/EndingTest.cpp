@@ -52,8 +52,7 @@ TEST(Ending, APlayerIsReleasedHoweverFewThreadsThereAre) {
             {THREAD_LIMIT_HOST, std::to_string(threads), origin.url("/live/h264_aac.flv")});
         EXPECT_EQ(host.wait(), 0) << threads;
     }
-    // The players' own threads come first.
-    for (int threads = 2; threads <= 9; ++threads) {
+    for (int threads = 0; threads <= 9; ++threads) {
         test::ChildProcess host(
             {THREAD_LIMIT_HOST, std::to_string(threads), origin.url("/live/h264_aac.flv"), "notice"});
         EXPECT_EQ(host.wait(), 0) << threads << ", released inside a notice";

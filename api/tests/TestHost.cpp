@@ -7,6 +7,7 @@
 
 #include "api/OrvaneImpl.h"
 #include "api/common/OrvaneNames.h"
+#include "api/tests/HeldLocks.h"
 
 namespace tesselplayer::orvane {
 
@@ -79,9 +80,11 @@ public:
         note(p, "device", rate, channels, format);
     }
     void onRenderAudioFrame(Orvane* p, const OrvaneAudioFrame& f) override {
+        const test::HostFunction running("sound");
         if (mJournal->soundBlocks++ == 0) note(p, "sound", f.bitDepth, f.planar, f.samples, f.bufferLength);
     }
     void onRenderVideoFrame(Orvane* p, const OrvaneVideoFrame& f) override {
+        const test::HostFunction running("picture", test::HostFunction::kFrameNotice);
         if (mJournal->pictures++ % kPicturesForLine == 0) note(p, "picture", f.width, f.height);
     }
 
@@ -89,6 +92,7 @@ private:
     static constexpr int kPicturesForLine = 10;
 
     void note(Orvane* player, const char* name, const auto&... values) {
+        const test::HostFunction running(name);
         std::ostringstream line;
         line << std::boolalpha << name;
         ((line << ' ' << values), ...);
@@ -96,6 +100,13 @@ private:
     }
 
     const std::shared_ptr<Journal> mJournal;
+};
+
+struct LogCallback : base::TesselLog::Callback {
+    void onLog(const base::TesselLog::LogLevel&, const char*, const char*, const char*, int32_t,
+               const char* message, int32_t, int64_t) override {
+        const test::HostFunction running(message);
+    }
 };
 
 }  // namespace
@@ -161,6 +172,7 @@ std::vector<Json> Journal::events(const std::string& key) const {
 
 PlayerTest::PlayerTest() {
     setenv("SDL_AUDIODRIVER", "dummy", 1);
+    base::TesselLog::addCallback(std::make_shared<LogCallback>(), base::TesselLog::LogLevel::Verbose);
     player = Orvane::create();
     player->setObserver(newObserver(journal));
     // Requests are counted, so the engine must not add one of its own.

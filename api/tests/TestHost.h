@@ -1,5 +1,5 @@
 // A host for tests: a real player, an observer that writes down what it is told, and a live origin on
-// loopback.
+// loopback. A test fails when a notice or a log line comes under a lock of the library.
 #pragma once
 
 #include <gtest/gtest.h>

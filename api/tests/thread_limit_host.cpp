@@ -54,6 +54,10 @@ int main(int count, char** arguments) {
     player->setPlayUrl(arguments[2]);
     player->play();
     outcome.wait();
+    if (releasesInNotice) {  // the player may have to wait for a thread, which the next one finds
+        threadsLeft = 100;
+        player = Orvane::create();
+    }
     Orvane::release(player);
     gone.wait();
 }

@@ -1,16 +1,22 @@
 #include "core/base/Quillon.h"
 
+#include <chrono>
 #include <utility>
 
 #include "core/base/TesselHandler.h"
 #include "core/base/TesselLogLine.h"
+#include "platform/mutex.h"
 
 namespace tesselplayer::depend {
 
 namespace {
 
+constexpr std::chrono::seconds kLongestUpload(2);
+
 struct Reporting {
-    std::mutex mutex;  // held while the library starts or stops; guards the handler
+    platform::Mutex mutex;  // held while the library starts or stops; guards the members below
+    platform::Condition uploadEnded;
+    bool isUploading = false;
     std::shared_ptr<base::TesselHandler> handler;  // on the main looper, while there are uploads
 };
 
@@ -29,11 +35,21 @@ void upload(quillon::QuillonWrapperBase& wrapper, const std::string& outbox) {
         TESSEL_LOGE(nullptr, "upload rivlog failed, errorMsg: %s", result.error.c_str());
 }
 
-// The handler outlives its tasks: uninit waits for the one that runs.
-void scheduleUpload(base::TesselHandler& handler, std::shared_ptr<quillon::QuillonWrapperBase> wrapper,
-                    const std::string& outbox, int64_t intervalMs) {
-    handler.postDelayed(intervalMs, [&handler, wrapper, outbox, intervalMs] {
+void scheduleUpload(const std::shared_ptr<base::TesselHandler>& handler,
+                    const std::shared_ptr<quillon::QuillonWrapperBase>& wrapper, const std::string& outbox,
+                    int64_t intervalMs) {
+    handler->postDelayed(intervalMs, [weak = std::weak_ptr(handler), wrapper, outbox, intervalMs] {
+        const platform::HostWaits untilItHasEnded;  // since uninit waits for it
+        Reporting& reporting = depend::reporting();
+        std::unique_lock lock(reporting.mutex);
+        const auto handler = weak.lock();
+        if (!handler || handler != reporting.handler) return;
+        reporting.isUploading = true;
+        lock.unlock();
         upload(*wrapper, outbox);
+        lock.lock();
+        reporting.isUploading = false;
+        reporting.uploadEnded.notify_all();
         scheduleUpload(handler, wrapper, outbox, intervalMs);
     });
 }
@@ -91,7 +107,7 @@ bool Quillon::init(const QuillonConfig& config) {
 
     if (config.rivlogUpdateIntervalMs > 0) {
         reporting().handler = std::make_shared<base::TesselHandler>(nullptr, "QuillonHandler");
-        scheduleUpload(*reporting().handler, wrapper, config.rootPathName + "/outbox",
+        scheduleUpload(reporting().handler, wrapper, config.rootPathName + "/outbox",
                        config.rivlogUpdateIntervalMs);
     }
     return true;
@@ -103,11 +119,12 @@ void Quillon::launchReport() {
 
 void Quillon::uninit() {
     TESSEL_LOGI(this, "Quillon uninit %p", static_cast<void*>(this));
-    std::lock_guard lock(reporting().mutex);
+    std::unique_lock lock(reporting().mutex);
     if (const auto handler = std::exchange(reporting().handler, nullptr)) {
         handler->close();
-        handler->removeCallbacksAndMessages(true);
+        handler->removeCallbacksAndMessages(false);
     }
+    reporting().uploadEnded.wait_for(lock, kLongestUpload, [] { return !reporting().isUploading; });
     if (const auto wrapper = getWrapper()) wrapper->ExitReport();
     std::lock_guard wrapperLock(mMutex);
     mWrapper.reset();

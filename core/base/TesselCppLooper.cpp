@@ -17,6 +17,7 @@
 #include "core/base/TesselLogLine.h"
 #include "core/base/TesselScopeTimer.h"
 #include "core/base/TesselTime.h"
+#include "platform/mutex.h"
 #include "platform/thread.h"
 
 namespace tesselplayer::base {
@@ -255,6 +256,7 @@ TesselCppLooper::TesselCppLooper(const std::string& name, int32_t maxMessageCoun
 TesselCppLooper::~TesselCppLooper() { stop(); }
 
 std::shared_ptr<TesselCppLooper> TesselCppLooper::getMainLooper() {
+    const platform::HostWaits untilItIsThere;
     static const auto& looper =
         *new std::shared_ptr<TesselCppLooper>(std::make_shared<TesselCppLooper>("Vq.Main"));
     return looper;

@@ -5,6 +5,7 @@
 #include "core/base/TesselCppLooper.h"
 #include "core/base/TesselInstanceId.h"
 #include "core/base/TesselLogLine.h"
+#include "platform/mutex.h"
 
 namespace tesselplayer::base {
 
@@ -27,6 +28,7 @@ TesselHandler::TesselHandler(Callback* callback, const std::string& name, bool l
 TesselHandler::~TesselHandler() { removeCallbacksAndMessages(false); }
 
 std::shared_ptr<TesselHandler> TesselHandler::getCppMain() {
+    const platform::HostWaits untilItIsThere;
     static const auto& handler =
         *new std::shared_ptr<TesselHandler>(std::make_shared<TesselHandler>(nullptr, "CppMainHandler"));
     return handler;

@@ -7,6 +7,7 @@
 #include <atomic>
 #include <cstdio>
 #include <mutex>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -16,6 +17,7 @@
 #include "core/base/TesselUtils.h"
 #include "platform/debugger.h"
 #include "platform/library_call.h"
+#include "platform/mutex.h"
 #include "platform/thread.h"
 
 namespace tesselplayer::base {
@@ -108,6 +110,30 @@ void writeToConsole(Level level, const char* tag, const char* message, int threa
     platform::writeToDebugger(line.append(" ").append(message).append("\n"));
 }
 
+void tellCallbacks(Level level, const char* tag, const TesselLogInfo& place, const char* message,
+                   int32_t threadId, int64_t timeMs) {
+    const platform::LibraryCall call;  // the host's static objects go while the process ends
+    std::unique_lock lock(sinks().mutex);
+    const auto callbacks = sinks().callbacks;
+    lock.unlock();
+    for (const auto& [callback, minLevel] : *callbacks)
+        if (call && level >= minLevel)
+            callback->onLog(level, tag, place.file, place.function, place.line, message, threadId, timeMs);
+}
+
+void tellCallbacksUnlocked(Level level, const char* tag, const TesselLogInfo& place, const char* message,
+                           int32_t threadId, int64_t timeMs) {
+    if (!platform::mustHostWait()) return tellCallbacks(level, tag, place, message, threadId, timeMs);
+    const auto copy = [](const char* text) { return text ? std::optional<std::string>(text) : std::nullopt; };
+    platform::runUnlocked([=, tag = std::string(tag), file = copy(place.file),
+                           function = copy(place.function), line = place.line,
+                           message = std::string(message)] {
+        tellCallbacks(level, tag.c_str(),
+                      {nullptr, file ? file->c_str() : nullptr, function ? function->c_str() : nullptr, line},
+                      message.c_str(), threadId, timeMs);
+    });
+}
+
 }  // namespace
 
 TesselLog::Callback::~Callback() = default;
@@ -169,15 +195,7 @@ void TesselLog::print(LogLevel level, const char* tag, const TesselLogInfo& info
     const auto threadId = static_cast<int32_t>(platform::currentThreadId());
     const int64_t timeMs = TesselTime::currentTimeMs();
 
-    if (callbackWants(level)) {
-        const platform::LibraryCall call;  // the host's static objects go while the process ends
-        std::unique_lock lock(sinks().mutex);
-        const auto callbacks = sinks().callbacks;
-        lock.unlock();
-        for (const auto& [callback, minLevel] : *callbacks)
-            if (call && level >= minLevel)
-                callback->onLog(level, tag, info.file, info.function, info.line, message, threadId, timeMs);
-    }
+    if (callbackWants(level)) tellCallbacksUnlocked(level, tag, info, message, threadId, timeMs);
     if (fileWants(level)) writeToFile(level, tag, message, threadId, timeMs);
     if (consoleWants(level)) writeToConsole(level, tag, message, threadId, timeMs);
     if (rivlogWants(level)) rivlogPrint(level, tag, message);

@@ -25,7 +25,10 @@ class ORVANE_EXPORT TesselLog {
 public:
     enum class LogLevel : int32_t { Verbose, Debug, Info, Warning, Error, Fatal, Off };
 
-    // Called on the thread that logs, by several threads at once, with no lock held. It may log itself.
+    // Called on the thread that logs, by several threads at once. It may log itself, and may wait for a
+    // thread that calls the library, since none of the library's locks is held. A line that was logged under
+    // one comes when the thread lets go of it: still in the thread's order and with its own time, but after
+    // it has reached the file and the console. After a crash under a lock such lines are found there only.
     class ORVANE_EXPORT Callback {
     public:
         virtual ~Callback();

@@ -14,6 +14,7 @@
 #include "core/base/TesselLogLine.h"
 #include "core/base/TesselScopeTimer.h"
 #include "platform/debugger.h"
+#include "platform/mutex.h"
 #include "platform/thread.h"
 
 namespace tesselplayer::base {
@@ -108,6 +109,22 @@ TEST_F(LogTest, CallbackMayLogAndIsHeldOnce) {
     TesselLog::removeCallback(listener.get());
     EXPECT_EQ(listener.use_count(), 1);
     EXPECT_FALSE(TesselLog::isWanted(Level::Fatal));
+}
+
+TEST_F(LogTest, CallbackHearsOfALineUnderALockWhenThatIsReleased) {
+    TesselLog::setFile(directory / "a.txt");
+    TesselLog::addCallback(listener, Level::Info);
+    platform::Mutex mutex;
+    {
+        const std::lock_guard lock(mutex);
+        TesselLog::printf(Level::Info, std::string("Short-lived").c_str(), "first");
+        TesselLog::flushFile();
+        EXPECT_THAT(read("a.txt"), EndsWith("first\n"));
+        EXPECT_THAT(listener->lines, ElementsAre());
+    }
+    TesselLog::printf(Level::Info, "Tag", "second");
+    EXPECT_THAT(listener->lines, ElementsAre(EndsWith("] first"), EndsWith("] second")));
+    EXPECT_THAT(listener->tags, ElementsAre("Short-lived", "Tag"));
 }
 
 TEST_F(LogTest, FileTakesItsLevelsAndSurvivesReopening) {

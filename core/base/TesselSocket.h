@@ -8,6 +8,8 @@
 #include <mutex>
 #include <string>
 
+#include "platform/mutex.h"
+
 namespace tesselplayer::base {
 
 // Owned through a shared pointer; the poller holds a weak one.
@@ -50,7 +52,8 @@ private:
     void close();
     void setTimeout(int option, const char* optionName, int64_t timeoutMs);
 
-    mutable std::recursive_mutex mMutex;  // guards the members below, sends and the calls into the callback
+    mutable platform::RecursiveMutex
+        mMutex;  // guards the members below, sends and the calls into the callback
     int mFd = -1;
     Type mType = Type::Tcp;
     bool mBlocking = true;

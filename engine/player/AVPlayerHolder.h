@@ -9,6 +9,7 @@
 #include <string_view>
 
 #include "engine/player/AVClock.h"
+#include "platform/mutex.h"
 #include "runtime/engine/AVValue.h"
 
 namespace com::zq::qxm::player {
@@ -153,7 +154,7 @@ private:
     AVInteractionPanel& mPanel;
     std::atomic<Listener*> mListener{nullptr};
 
-    mutable std::mutex mMutex;  // guards the members below
+    mutable platform::Mutex mMutex;  // guards the members below
     std::string mMediaId, mFormatName;
     MediaFacts mFacts;
 };

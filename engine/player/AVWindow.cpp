@@ -5,7 +5,6 @@
 #include "runtime/engine/AVLogger.h"
 
 using com::zq::plinthkit::RefPtr;
-using com::zq::plinthkit::ScopedLock;
 
 namespace nimbrel::qxplayer {
 
@@ -23,7 +22,7 @@ void AVWindow::removeConsumer(int32_t newId) {
     AV_LOGI(this, "id:%d", newId);
     mConsumerId = newId;
     // A frame callback is not waited for: the host may be waiting in it for this very thread.
-    if (mKind != kCallback) ScopedLock drawingHasEnded(mDrawMutex);
+    if (mKind != kCallback) std::lock_guard drawingHasEnded(mDrawMutex);
 }
 
 void AVWindow::signalConsumer(int32_t id) {
@@ -129,13 +128,13 @@ bool ShellWindow::equals(const Ref& other) const {
 }
 
 void ShellWindow::reset() {
-    ScopedLock lock(mDrawMutex);
+    std::lock_guard lock(mDrawMutex);
     mUserData = nullptr;
     mCallback = nullptr;
 }
 
 void ShellWindow::deliver(const nimbrel::qxplayer::QxVideoFrame& frame) {
-    ScopedLock lock(mDrawMutex);
+    std::lock_guard lock(mDrawMutex);
     if (mUserData && mCallback) mCallback.load()(mUserData, frame);
 }
 

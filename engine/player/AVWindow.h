@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "engine/player/QxFrameCallback.h"
-#include "runtime/kit/Mutex.h"
+#include "platform/mutex.h"
 #include "runtime/kit/RefPtr.h"
 
 namespace nimbrel::qxplayer {
@@ -36,7 +36,7 @@ public:
     // Runs the function if that player may draw now.
     template <class Function>
     void drawAs(int32_t id, Function draw) {
-        com::zq::plinthkit::ScopedLock lock(mDrawMutex);
+        std::lock_guard lock(mDrawMutex);
         if (mConsumerId == id) draw();
     }
 
@@ -46,7 +46,7 @@ public:
 protected:
     explicit AVWindow(Kind kind, int32_t consumerId = 0);
 
-    com::zq::plinthkit::Mutex mDrawMutex;  // held while a picture is handed over
+    platform::RecursiveMutex mDrawMutex;  // held while a picture is handed over
 
 private:
     const Kind mKind;

@@ -26,7 +26,7 @@ const std::shared_ptr<const TesselCorvelConfig>& defaultCorvelConfig() {
 struct Process {
     base::TesselSnapshot<TesselConfig::HostIpMap> hostIpMap;  // null until the host sets one
     CorvelSnapshot corvelConfig{defaultCorvelConfig()};
-    std::mutex corvelChange;  // held while new settings are read, so that none get lost
+    std::mutex corvelChange;  // held while the settings are replaced, so that none get lost
     enum class Giver { kNobody, kFirstPlayer, kHost } corvelGiver = Giver::kNobody;  // guarded by it
     std::atomic<bool> rtsFatalErrorHappens = false;
     std::atomic<int32_t> networkType = 0;
@@ -37,13 +37,31 @@ Process& process() {
     return process;
 }
 
+std::shared_ptr<TesselCorvelConfig> copyOf(const TesselCorvelConfig& settings) {
+    auto copy = std::make_shared<TesselCorvelConfig>();
+    *copy = settings;
+    return copy;
+}
+
 // Publishes the settings with what the bundle holds. Answers those that differ from their defaults, as text.
-std::string load(CorvelSnapshot& settings, orvane::ILiveSettingBundle& bundle, bool withTransport) {
-    const auto next = std::make_shared<TesselCorvelConfig>();
-    *next = *settings.get();
-    std::string changed = next->update(&bundle, withTransport);
+std::string load(CorvelSnapshot& settings, orvane::ILiveSettingBundle& bundle) {
+    const auto next = copyOf(*settings.get());
+    std::string changed = next->update(&bundle, false);
     settings.set(next);
     return changed;
+}
+
+// The host is asked without a lock, since it may take its time or set others meanwhile.
+void loadForProcess(orvane::ILiveSettingBundle& bundle, Process::Giver giver) {
+    CorvelSnapshot& settings = process().corvelConfig;
+    const auto before = settings.get();
+    const auto answered = copyOf(*before);
+    answered->update(&bundle, giver == Process::Giver::kHost);
+    std::lock_guard lock(process().corvelChange);
+    if (process().corvelGiver != giver) return;
+    const auto next = copyOf(*settings.get());
+    next->applyChanges(*before, *answered);
+    settings.set(next);
 }
 
 template <class T>
@@ -116,13 +134,15 @@ bool TesselConfig::setSettingsBundle(orvane::ILiveSettingBundle* bundle) {
         mCorvelConfig.set(defaultCorvelConfig());
         return true;
     }
-    onSettingsChanged(load(mCorvelConfig, *bundle, false));
+    onSettingsChanged(load(mCorvelConfig, *bundle));
 
     // Hosts that give no settings for the whole process want those of the first player there.
-    std::lock_guard lock(process().corvelChange);
-    if (process().corvelGiver != Process::Giver::kNobody) return true;
-    process().corvelGiver = Process::Giver::kFirstPlayer;
-    load(process().corvelConfig, *bundle, false);
+    {
+        std::lock_guard lock(process().corvelChange);
+        if (process().corvelGiver != Process::Giver::kNobody) return true;
+        process().corvelGiver = Process::Giver::kFirstPlayer;
+    }
+    loadForProcess(*bundle, Process::Giver::kFirstPlayer);
     return true;
 }
 
@@ -163,10 +183,13 @@ TesselConfig::HostIpMap TesselConfig::getGlobalHostIpMap() {
 }
 
 void TesselConfig::setGlobalSettingsBundle(orvane::ILiveSettingBundle* bundle) {
-    std::lock_guard lock(process().corvelChange);
-    const bool isFirst = std::exchange(process().corvelGiver, Process::Giver::kHost) != Process::Giver::kHost;
-    if (isFirst || !bundle) process().corvelConfig.set(defaultCorvelConfig());
-    if (bundle) load(process().corvelConfig, *bundle, true);
+    {
+        std::lock_guard lock(process().corvelChange);
+        const bool isFirst =
+            std::exchange(process().corvelGiver, Process::Giver::kHost) != Process::Giver::kHost;
+        if (isFirst || !bundle) process().corvelConfig.set(defaultCorvelConfig());
+    }
+    if (bundle) loadForProcess(*bundle, Process::Giver::kHost);
 }
 
 std::shared_ptr<const TesselCorvelConfig> TesselConfig::getGlobalCorvelConfig() {

@@ -57,6 +57,22 @@ TEST(Config, SharesTheFirstPlayersSettingsUntilTheHostGivesSomeToTheProcess) {
     EXPECT_EQ(settings->mMaxCacheSeconds.value, 5);
 }
 
+TEST(Config, AsksTheHostUnlockedAndLosesNothingThatIsSetMeanwhile) {
+    static TestSettingBundle other{{"ferrio_load_so_interval", "1"}};
+    struct Slow final : TestSettingBundle {
+        using TestSettingBundle::TestSettingBundle;
+        int32_t getInt(const char* key, int32_t value) override {
+            if (!std::exchange(hasSetOther, true)) TesselConfig::setGlobalSettingsBundle(&other);
+            return TestSettingBundle::getInt(key, value);
+        }
+        bool hasSetOther = false;
+    } slow{{"plovik_max_cache_seconds", "10"}};
+    TesselConfig::setGlobalSettingsBundle(&slow);
+    EXPECT_EQ(TesselConfig::getGlobalCorvelConfig()->mMaxCacheSeconds.value, 10);
+    EXPECT_EQ(TesselConfig::getGlobalCorvelConfig()->mLoadInterval.value, 1);
+    TesselConfig::setGlobalSettingsBundle(nullptr);
+}
+
 TEST(Config, KnowsWhenThePreparationHasToRun) {
     using Change = void (*)(TesselConfig&);
     const struct {

@@ -63,4 +63,16 @@ std::string TesselCorvelConfig::update(orvane::ILiveSettingBundle* bundle, bool 
     return changed;
 }
 
+void TesselCorvelConfig::applyChanges(const TesselCorvelConfig& from, const TesselCorvelConfig& to) {
+    const auto apply = [](auto& setting, const auto& before, const auto& after) {
+        if (after.key()) setting.setKey(after.key());
+        if (after.value != before.value) setting.value = after.value;
+    };
+#define SETTING(type, name, key, ...) apply(name, from.name, to.name);
+#define TRANSPORT_SETTING SETTING
+#include "module/config/TesselCorvelConfig.def"
+#undef TRANSPORT_SETTING
+#undef SETTING
+}
+
 }  // namespace tesselplayer::module

@@ -24,6 +24,7 @@ public:
     // Reads every setting that the bundle holds; the others keep their values. Answers all settings that
     // differ from their defaults, as "key:value key:value".
     std::string update(orvane::ILiveSettingBundle* bundle, bool withTransport);
+    void applyChanges(const TesselCorvelConfig& from, const TesselCorvelConfig& to);  // those between the two
 
 #define SETTING(type, name, key, ...) Value<type> name{this, #name, type{__VA_ARGS__}};
 #define TRANSPORT_SETTING SETTING

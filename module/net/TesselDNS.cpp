@@ -26,9 +26,9 @@ TesselDNS::Result TesselDNS::requestNodeOptimizer(const std::string& url, const 
         TESSEL_LOGD(mInstanceId, "use optimizeInfo, ip: %s, symbol: %s for host: %s", result.ip.c_str(),
                     symbol, host.c_str());
     }
-    const auto bundle = mConfig->getLoggerService().getPropertyBundle();
-    if (!result.ip.empty()) bundle->play.dns.hitStrategyOpt = 1;
-    bundle->play.dns.sdkDnsResolverCost = TesselTime::elapsedSince(TesselTime::nowMs(), startMs);
+    const auto lockedReport = mConfig->getLoggerService().getPropertyBundle();
+    if (!result.ip.empty()) lockedReport->play.dns.hitStrategyOpt = 1;
+    lockedReport->play.dns.sdkDnsResolverCost = TesselTime::elapsedSince(TesselTime::nowMs(), startMs);
     return result;
 }
 
@@ -80,9 +80,9 @@ std::string TesselDNS::getRealtimeIP(const std::string& host) {
     const std::string flvIp = wish.optString("cdn_ip_flv", "");
     const std::string tavroIp = wish.optString("cdn_ip_tavro", "");
     if (!wish.empty()) {
-        const auto bundle = logger.getPropertyBundle();
-        bundle->play.dns.realTimeFlvIp = flvIp;
-        bundle->play.dns.realTimeTavroIp = tavroIp;
+        const auto lockedReport = logger.getPropertyBundle();
+        lockedReport->play.dns.realTimeFlvIp = flvIp;
+        lockedReport->play.dns.realTimeTavroIp = tavroIp;
     }
 
     const auto isUsable = [&](const std::string& ip) {

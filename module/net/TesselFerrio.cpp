@@ -12,6 +12,7 @@
 #include "module/net/TesselFerrioDecision.h"
 #include "module/quality/TesselQualityLogger.h"
 #include "module/stream/TesselSecrets.h"
+#include "platform/mutex.h"
 
 namespace tesselplayer::module {
 
@@ -25,7 +26,7 @@ constexpr int64_t kReportLowBufferEveryMs = 300;
 constexpr int64_t kReportBufferEveryMs = 500;
 
 struct Process {
-    std::mutex mutex;  // guards the flags
+    platform::Mutex mutex;  // guards the flags
     bool isOpened = false;
     bool isRegistered = false;  // the engine knows the proxy's protocol
 };
@@ -158,8 +159,8 @@ void TesselFerrio::collectSessionResults(const std::string& sessionId) {
     const auto params = mConfig->getCurrentSDKParam();
     const auto& settings = params->ferrioConfig;
     TesselQualityLogger& logger = mConfig->getLoggerService();
-    const auto bundle = logger.getPropertyBundle();
-    auto& report = bundle->play.ferrio;
+    const auto lockedReport = logger.getPropertyBundle();
+    auto& report = lockedReport->play.ferrio;
     const auto ask = [&](int32_t command) { return mProxy.getSessionInteger(sessionId, command); };
 
     report.p2pDnUsed = static_cast<int32_t>(ask(FerrioWrapper::kP2pDownloadUsed));

@@ -57,8 +57,8 @@ TesselFerrioDecision::Outcome TesselFerrioDecision::decide() {
 }
 
 TesselFerrioDecision::Outcome TesselFerrioDecision::adjustAndCheck() {
-    const auto bundle = mConfig.getLoggerService().getPropertyBundle();
-    auto& report = bundle->play.ferrio;
+    const auto lockedReport = mConfig.getLoggerService().getPropertyBundle();
+    auto& report = lockedReport->play.ferrio;
     TESSEL_LOGD(mSituation.logId, "before ferrioConfig: %s", mFerrio.object().toString(4).c_str());
     report.abGroupIds.clear();
     if (!mFerrio.empty()) applyStreamSettings();
@@ -96,8 +96,8 @@ TesselFerrioDecision::Outcome TesselFerrioDecision::adjustAndCheck() {
 }
 
 void TesselFerrioDecision::applyStreamSettings() {
-    const auto bundle = mConfig.getLoggerService().getPropertyBundle();
-    auto& report = bundle->play.ferrio;
+    const auto lockedReport = mConfig.getLoggerService().getPropertyBundle();
+    auto& report = lockedReport->play.ferrio;
     report.enablePlay = mFerrio.EnableFerrio;
     report.demuxer = mFerrio.EnableLiveDemuxer;
     report.enablePcdnRts = mFerrio.EnablePcdnRts;

@@ -7,6 +7,7 @@
 #include <string>
 
 #include "module/net/FerrioWrapper.h"
+#include "platform/mutex.h"
 
 namespace tesselplayer::module {
 
@@ -48,7 +49,7 @@ private:
     const int32_t mOwnerId;
     FerrioWrapper& mProxy;
 
-    std::mutex mMutex;  // guards the members below
+    platform::Mutex mMutex;  // guards the members below
     std::string mSessionId;
     std::map<int32_t, int64_t> mNumbers;  // by command
     std::map<int32_t, std::string> mTexts;

@@ -28,6 +28,7 @@ std::vector<base::TesselInetAddress> resolveWithSystem(const std::string& host) 
 }  // namespace
 
 TesselLocalDNSHelp& TesselLocalDNSHelp::getInstance() {
+    const platform::HostWaits untilItIsThere;
     static auto& instance =
         *new TesselLocalDNSHelp({resolveWithSystem, base::TesselTime::nowMs, kUpdateEveryMs});
     return instance;

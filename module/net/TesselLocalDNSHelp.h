@@ -1,7 +1,6 @@
 // The process's cache of the system's name resolution, filled on a thread of its own.
 #pragma once
 
-#include <condition_variable>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -13,6 +12,7 @@
 #include "core/base/TesselHandler.h"
 #include "core/base/TesselInetAddress.h"
 #include "module/net/NetFamily.h"
+#include "platform/mutex.h"
 
 namespace tesselplayer::module {
 
@@ -63,8 +63,8 @@ private:
     const std::shared_ptr<base::TesselLooper> mLooper;
     const std::shared_ptr<base::TesselHandler> mHandler;
 
-    mutable std::mutex mMutex;  // guards the maps
-    std::condition_variable mResolved;
+    mutable platform::Mutex mMutex;  // guards the maps
+    platform::Condition mResolved;
     std::unordered_map<std::string, Entry> mCache;
     std::unordered_map<std::string, int32_t> mUnderWay;  // resolutions that are queued or running, by host
 };

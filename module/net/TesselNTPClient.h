@@ -12,6 +12,7 @@
 
 #include "core/base/TesselHandler.h"
 #include "core/base/TesselSocket.h"
+#include "platform/mutex.h"
 
 namespace tesselplayer::module {
 
@@ -56,7 +57,7 @@ private:
     std::atomic<int64_t> mOffsetMs = 0;
     std::shared_ptr<base::TesselSocket> mSocket;  // the handler's thread only, and never under mMutex
 
-    std::mutex mMutex;  // guards the members below
+    platform::Mutex mMutex;  // guards the members below
     std::shared_ptr<base::TesselHandler> mHandler;
     std::vector<std::string> mServers;
     size_t mServerIndex = 0;

@@ -20,6 +20,7 @@
 #include "core/json/TesselJSON.h"
 #include "module/net/TesselLocalDNSHelp.h"
 #include "module/stream/TesselSecrets.h"
+#include "platform/mutex.h"
 
 namespace tesselplayer::module {
 
@@ -135,7 +136,7 @@ private:
         std::make_shared<base::TesselCallbackBinder<TesselNetwork::Callback>>(
             static_cast<TesselNetwork::Callback*>(this));
 
-    std::mutex mMutex;  // guards the members below; never held across a request or a name resolution
+    platform::Mutex mMutex;  // guards the members below; never held across a request or a name resolution
     std::shared_ptr<base::TesselLooper> mLooper;  // this and the handler exist from the first start on
     std::shared_ptr<base::TesselHandler> mHandler;
     std::shared_ptr<orvane::OrvaneNetworkClient> mNetworkClient;  // null while stopped

@@ -10,6 +10,7 @@
 
 #include "api/include/OrvaneNetworkClient.h"
 #include "core/base/TesselTime.h"
+#include "platform/mutex.h"
 
 namespace tesselplayer::module {
 
@@ -67,7 +68,7 @@ private:
     void* rememberAskedHost(const std::string& host);  // as the request's user data
     void store(CacheEntry entry);
 
-    mutable std::mutex mMutex;          // guards the members below
+    mutable platform::Mutex mMutex;     // guards the members below
     std::list<CacheEntry> mCache;       // the oldest answer first
     std::set<std::string> mAskedHosts;  // none is ever removed: a client may answer late, twice or not at all
 };

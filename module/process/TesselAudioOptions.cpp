@@ -76,8 +76,8 @@ void configCompressor(const TesselOptionWriter& writer) {
         if (!remoteAsks) TESSEL_LOGD(writer.id, "[live_audio] corvel audio effect compressor disabled");
         return;
     }
-    const auto bundle = writer.lockReport();
-    auto& report = bundle->play.loudness;
+    const auto lockedReport = writer.lockReport();
+    auto& report = lockedReport->play.loudness;
     report.volumeBalanceStrategyType = 1;
     ++report.volumeBalanceEffectType;
     writer.write({

@@ -102,8 +102,8 @@ void configHostCatchUp(const TesselOptionWriter& writer, HurryReport& report) {
 
 void configStartUp(const TesselOptionWriter& writer) {
     const auto& sdk = writer.sdk;
-    const auto bundle = writer.lockReport();
-    auto& report = bundle->play.buffering;
+    const auto lockedReport = writer.lockReport();
+    auto& report = lockedReport->play.buffering;
 
     writer.writeFirst(
         MEDIA_PLAYER_OPTION_FASTOPEN_LIVE_STREAM,
@@ -116,7 +116,8 @@ void configStartUp(const TesselOptionWriter& writer) {
                       {{sdk.SkipBufferingBeforeFirstFrame, kIfOn}, {0}});
 
     const int64_t suggestedMs = base::TesselVexaHooks::getStartPlayAudioBufferThresholdMs(
-        bundle->play.sessionId, bundle->play.stalls.buffering.count, bundle->play.errors.retryCount, -1);
+        lockedReport->play.sessionId, lockedReport->play.stalls.buffering.count,
+        lockedReport->play.errors.retryCount, -1);
     writer.writeFirst(MEDIA_PLAYER_OPTION_START_PLAY_BUFFER_THRES,
                       {{fromStrategy(suggestedMs), kIfNotNegative},
                        {writer.property("SarnexKeySetStartPlayAudioBufferThresholdMs"), kIfNotNegative},
@@ -143,8 +144,8 @@ void configBuffering(const TesselOptionWriter& writer) {
     configStartUp(writer);
 
     const auto& sdk = writer.sdk;
-    const auto bundle = writer.lockReport();
-    auto& report = bundle->play.buffering;
+    const auto lockedReport = writer.lockReport();
+    auto& report = lockedReport->play.buffering;
     writer.write({
         {MEDIA_PLAYER_OPTION_MAX_BUFFERING_DATA_OF_MILLISECONDS, kMaxBufferingMs},
         {MEDIA_PLAYER_OPTION_BUFFERING_TIMEOUT, writer.property("SarnexKeySetBufferingTimeoutMs"),
@@ -176,8 +177,8 @@ void configBuffering(const TesselOptionWriter& writer) {
 }
 
 void configFlvLowLatency(const TesselOptionWriter& writer) {
-    const auto bundle = writer.lockReport();
-    HurryReport& report = bundle->play.hurry;
+    const auto lockedReport = writer.lockReport();
+    HurryReport& report = lockedReport->play.hurry;
     report.enableLatencyNetworkAdapt = writer.sdk.EnableLatencyNetworkAdaptOnRetry;
     if (writer.sdk.networkAdapt.Enabled == 1) configStreamCatchUp(writer, report);
     if (writer.intProperty("SarnexKeySetHurryEnable") == 1) configHostCatchUp(writer, report);

@@ -109,13 +109,13 @@ void reportLine(const TesselOptionWriter& writer, const StreamCommon& common) {
     const TesselStrategySDKConfig& strategy = TesselStrategySDKConfig::getInstance();
     strategy.updateConfig();
 
-    const auto bundle = writer.lockReport();
-    bundle->setSdkParams(writer.sdk);
-    bundle->setAbrStrategy(common);
-    if (!common.common_trace.empty()) bundle->setCommonTrace(common.common_trace.object().toString());
-    bundle->setStrategySdkValues(strategy);
-    bundle->setStrategyPerformance(writer.remote);
-    auto& report = bundle->play;
+    const auto lockedReport = writer.lockReport();
+    lockedReport->setSdkParams(writer.sdk);
+    lockedReport->setAbrStrategy(common);
+    if (!common.common_trace.empty()) lockedReport->setCommonTrace(common.common_trace.object().toString());
+    lockedReport->setStrategySdkValues(strategy);
+    lockedReport->setStrategyPerformance(writer.remote);
+    auto& report = lockedReport->play;
     report.businessType = common.common_trace.BusinessType;
     report.sceneTags = common.common_trace.SceneTags;
     report.abr.enablePreplaySmoothSwitch = writer.sdk.enable_preplay_lowres_startplay != 0;
@@ -123,7 +123,7 @@ void reportLine(const TesselOptionWriter& writer, const StreamCommon& common) {
     report.abr.resBitrate = config.getStreamInfo().getVBitrate(config.getResolution(), config.getLevel());
     report.nqeInfo.clear();
     report.usedDrm = !common.secret_key.value().empty();
-    bundle->player.isBackground = writer.intProperty("SarnexKeySetBackgroundStatus");
+    lockedReport->player.isBackground = writer.intProperty("SarnexKeySetBackgroundStatus");
 }
 
 }  // namespace
@@ -154,8 +154,8 @@ void configLogging(const TesselOptionWriter& writer) {
         usesStrategySdk = 0;
     }
 
-    const auto bundle = writer.lockReport();
-    auto& report = bundle->play;
+    const auto lockedReport = writer.lockReport();
+    auto& report = lockedReport->play;
     report.strategy.openStrategySdk = usesStrategySdk;
     report.buffering.stallRetryTimeInterval = stallRetryIntervalMs(writer.config);
     report.reportSessionStopToStop = sdk.EnableReportSessionStopToStop;

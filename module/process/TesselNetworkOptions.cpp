@@ -53,15 +53,15 @@ bool listsStartupBitrateStrategy(const TesselOptionWriter& writer) {
 }
 
 void configStartupBitrate(const TesselOptionWriter& writer) {
-    const auto bundle = writer.lockReport();
+    const auto lockedReport = writer.lockReport();
     const int32_t wish = writer.sdk.ABROptimumStartupBiterateEnabled;
     const bool isByStrategy = wish == 0 && listsStartupBitrateStrategy(writer);
     if (wish != 1 && !isByStrategy) return;
 
     writer.write(MEDIA_PLAYER_OPTION_SET_LIVE_ABR_ENABLE_STARTUP_BITRATE, fromStream(1), kAlways,
-                 &bundle->play.abr.startupType);
-    if (bundle->play.nqeInfo.empty()) return;
-    const base::TesselJSONObject network(bundle->play.nqeInfo);
+                 &lockedReport->play.abr.startupType);
+    if (lockedReport->play.nqeInfo.empty()) return;
+    const base::TesselJSONObject network(lockedReport->play.nqeInfo);
     if (network.has("recommend_bitrate"))
         writer.write(MEDIA_PLAYER_OPTION_SET_LIVE_ABR_STARTUP_DOWNLOAD_SPEED,
                      fromStrategy(network.optInt("recommend_bitrate", 0)));
@@ -205,9 +205,9 @@ void configAutoDegrade(const TesselOptionWriter& writer) {
                 formatToString(config.getFormat()), isEnabled, stallCount);
     config.setEnableResolutionAutoDegrade(isEnabled);
     config.setStallCountThresOfResolutionDegrade(stallCount);
-    const auto bundle = writer.lockReport();
-    bundle->play.abr.enableResolutionAutoDegrade = isEnabled;
-    bundle->play.abr.stallCountRad = stallCount;
+    const auto lockedReport = writer.lockReport();
+    lockedReport->play.abr.enableResolutionAutoDegrade = isEnabled;
+    lockedReport->play.abr.stallCountRad = stallCount;
 }
 
 void configTransportProxy(const TesselOptionWriter& writer) {
@@ -221,8 +221,8 @@ void configTransportProxy(const TesselOptionWriter& writer) {
         std::abs(int64_t{sdk.P2PFastOpenDuration}) < std::abs(int64_t{sdk.DefaultP2PFastOpenDuration});
     if (!ferrio.isEnabled() || sdk.EnableAdaptOfP2pAndLowLatency < 1 || !startsCloserToLive) return;
 
-    const auto bundle = writer.lockReport();
-    auto& report = bundle->play.ferrio;
+    const auto lockedReport = writer.lockReport();
+    auto& report = lockedReport->play.ferrio;
     writer.write({
         {MEDIA_PLAYER_OPTION_SET_PCDN_ENABLE, 1},
         {MEDIA_PLAYER_OPTION_SET_PCDN_WATCH_THRESHOLD, sdk.WatchThresholdInFlvAdapt, kAlways,

@@ -62,9 +62,9 @@ bool TesselProcess::runStages(TesselConfig* config) {
         !run(mMainBackupProcess, "main backup") || !run(mStreamFormatProcess, "stream format") ||
         !run(mProtocolProcess, "protocol"))
         return false;
-    if (const auto bundle = config->getLoggerService().getPropertyBundle();
-        bundle->play.startUp.processStreamDataCost <= 0)
-        bundle->play.startUp.processStreamDataCost = TesselTime::nowMs() - startMs;
+    if (const auto lockedReport = config->getLoggerService().getPropertyBundle();
+        lockedReport->play.startUp.processStreamDataCost <= 0)
+        lockedReport->play.startUp.processStreamDataCost = TesselTime::nowMs() - startMs;
     if (!run(mDNSProcess, "dns")) return false;
 
     TESSEL_LOGD(mId,

@@ -142,10 +142,10 @@ bool applyIps(TesselConfig& config, const std::vector<std::string>& texts, const
     url.setIp(ips.front());
 
     config.getLoggerService().onSdkDnsAnalysisEnd(0, false);
-    const auto bundle = config.getLoggerService().getPropertyBundle();
-    bundle->play.dns.sdkLocalDnsResult = ips;
-    bundle->setServerIp(ips.front(), false);
-    bundle->setDnsSymbol(symbol);
+    const auto lockedReport = config.getLoggerService().getPropertyBundle();
+    lockedReport->play.dns.sdkLocalDnsResult = ips;
+    lockedReport->setServerIp(ips.front(), false);
+    lockedReport->setDnsSymbol(symbol);
     return true;
 }
 
@@ -262,9 +262,9 @@ bool TesselProtocolProcess::doProcess(TesselConfig* config) {
     TESSEL_LOGI(mId, "set play url: %s",
                 TesselURL::withoutCredentials(url.buildUrl(true, true, true)).c_str());
 
-    const auto bundle = config->getLoggerService().getPropertyBundle();
-    bundle->setPlayProtocol(protocol, protocol);
-    bundle->setPlayUrl(address, config->getCurrentSDKParam()->vbitrate);
+    const auto lockedReport = config->getLoggerService().getPropertyBundle();
+    lockedReport->setPlayProtocol(protocol, protocol);
+    lockedReport->setPlayUrl(address, config->getCurrentSDKParam()->vbitrate);
     return true;
 }
 

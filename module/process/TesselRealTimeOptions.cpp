@@ -37,8 +37,8 @@ bool isRealTimePlay(const TesselOptionWriter& writer) {
 }
 
 void configRealTime(const TesselOptionWriter& writer) {
-    const auto bundle = writer.lockReport();
-    auto& report = bundle->play.rtc;
+    const auto lockedReport = writer.lockReport();
+    auto& report = lockedReport->play.rtc;
     if (!isRealTimePlay(writer)) {
         return writer.write({
             {MEDIA_PLAYER_OPTION_ENABLE_RTC_PLAY, 0, kAlways, &report.playMode},

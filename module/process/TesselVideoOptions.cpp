@@ -34,12 +34,12 @@ constexpr Codec kCodecs[] = {
 // Null when the stream data names none that we know.
 const Codec* recogniseCodec(const TesselOptionWriter& writer, const std::string& text) {
     const auto* codec = std::ranges::find(kCodecs, text, &Codec::text);
-    const auto bundle = writer.lockReport();
+    const auto lockedReport = writer.lockReport();
     if (codec == std::end(kCodecs)) {
-        if (!text.empty()) bundle->play.video.codecType = text;
+        if (!text.empty()) lockedReport->play.video.codecType = text;
         return nullptr;
     }
-    bundle->play.video.codecType = bundle->play.video.codecName = codec->name;
+    lockedReport->play.video.codecType = lockedReport->play.video.codecName = codec->name;
     return codec;
 }
 
@@ -60,8 +60,8 @@ void configHardwareDecoder(const TesselOptionWriter& writer, const Codec* codec)
     if (isTimeShifted || config.getStreamInfo().isSDKParamFlagSet(config.getResolution(), config.getLevel()))
         writer.write(MEDIA_PLAYER_OPTION_ENABLE_CLOSE_MEDIA_CODEC_RENDER_WHEN_RESET, 1);
 
-    const auto bundle = writer.lockReport();
-    auto& report = bundle->play.video;
+    const auto lockedReport = writer.lockReport();
+    auto& report = lockedReport->play.video;
     const TesselSetting hostCodecId = writer.property("SarnexKeySetDefaultCodecId");
     const bool takesHostCodecId =
         !codec && writer.sdk.EnableDirectSetDefaultCodecId == 1 && hostCodecId.isGiven;
@@ -148,9 +148,9 @@ void configAVSync(const TesselOptionWriter& writer) {
 }
 
 void configDropFrame(const TesselOptionWriter& writer) {
-    const auto bundle = writer.lockReport();
+    const auto lockedReport = writer.lockReport();
     if (const auto wish = writer.properties.getJSON("SarnexKeySetDropFrameConfig"); !wish.empty()) {
-        auto& report = bundle->player;
+        auto& report = lockedReport->player;
         writer.write({
             {MEDIA_PLAYER_OPTION_DROP_FRAME_BY_USER, fromProperty(wish.optInt("enable", 0) == 1), kAlways,
              &report.enableDropFrame},
@@ -166,7 +166,7 @@ void configDropFrame(const TesselOptionWriter& writer) {
     if (dropping.EnableDynamicFrameDropping != 1) return;
     writer.write({
         {MEDIA_PLAYER_OPTION_ENABLE_DYNAMIC_FRAME_DROPPING, dropping.EnableDynamicFrameDropping, kAlways,
-         &bundle->play.video.dynamicFrameDrop},
+         &lockedReport->play.video.dynamicFrameDrop},
         {MEDIA_PLAYER_OPTION_DYNAMIC_FRAME_DROPPING_MULTIPLE, dropping.DynamicFrameDroppingMultiple, kIfSet},
         {MEDIA_PLAYER_OPTION_DYNAMIC_FRAME_DROPPING_CHECK_PERIOD, dropping.DynamicFrameDroppingCheckPeriod,
          kIfSet},
@@ -178,8 +178,8 @@ void configDropFrame(const TesselOptionWriter& writer) {
 
 void configVideoDecoder(const TesselOptionWriter& writer) {
     const auto& sdk = writer.sdk;
-    const auto bundle = writer.lockReport();
-    auto& report = bundle->play.video;
+    const auto lockedReport = writer.lockReport();
+    auto& report = lockedReport->play.video;
     const TesselConfig& config = writer.config;
     const std::string codecText = config.getStreamInfo().getVCodec(config.getResolution(), config.getLevel());
     const Codec* codec = recogniseCodec(writer, codecText);

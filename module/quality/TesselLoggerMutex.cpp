@@ -10,18 +10,22 @@ void TesselLoggerMutex::lock() {
 }
 
 void TesselLoggerMutex::unlock() {
-    if (--mDepth == 0 && !mIsRunningTasks) {
-        mIsRunningTasks = true;
-        while (!mTasks.empty()) {
-            std::function<void()> task = std::move(mTasks.front());
-            mTasks.pop_front();
-            mMutex.unlock();
-            std::exchange(task, nullptr)();  // what it holds goes unlocked as well
-            mMutex.lock();
-        }
-        mIsRunningTasks = false;
-    }
+    const bool runsTasks = --mDepth == 0 && !mTasks.empty() && !std::exchange(mIsRunningTasks, true);
     mMutex.unlock();
+    if (!runsTasks) return;
+    platform::mustHostWait() ? platform::runUnlocked([this] { runTasks(); }) : runTasks();
+}
+
+void TesselLoggerMutex::runTasks() {
+    std::unique_lock lock(mMutex);
+    while (!mTasks.empty()) {
+        std::function<void()> task = std::move(mTasks.front());
+        mTasks.pop_front();
+        lock.unlock();
+        std::exchange(task, nullptr)();  // what it holds goes unlocked as well
+        lock.lock();
+    }
+    mIsRunningTasks = false;
 }
 
 void TesselLoggerMutex::defer(std::function<void()> task) { mTasks.push_back(std::move(task)); }

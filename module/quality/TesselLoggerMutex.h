@@ -6,10 +6,13 @@
 #include <functional>
 #include <mutex>
 
+#include "platform/mutex.h"
+
 namespace tesselplayer::module {
 
-// Recursive. What is deferred while it is held runs in order when the outermost holder has let go, on that
-// holder's thread. What is deferred meanwhile, by the running task or by another thread, joins the same run.
+// Recursive. What is deferred while it is held runs in order when the outermost holder has let go, of this
+// lock and any other, on that holder's thread. What is deferred meanwhile, by the running task or by another
+// thread, joins the same run.
 class TesselLoggerMutex {
 public:
     void lock();
@@ -17,7 +20,9 @@ public:
     void defer(std::function<void()> task);  // the lock is held
 
 private:
-    std::recursive_mutex mMutex;  // guards the members below
+    void runTasks();
+
+    platform::RecursiveMutex mMutex;  // guards the members below
     int32_t mDepth = 0;
     bool mIsRunningTasks = false;
     std::deque<std::function<void()>> mTasks;

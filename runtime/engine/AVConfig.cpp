@@ -76,8 +76,8 @@ plinthkit::RefPtr<AVConfig> AVConfig::parent() const {
 }
 
 void AVConfig::flat() {
+    AV_LOGI(this, "flat: next:%p", parent().get());
     std::lock_guard lock(mMutex);
-    AV_LOGI(this, "flat: next:%p", mParent.get());
     if (!mParent) return;
     // merge() keeps what is there: the nearer store wins.
     mValues.merge(mParent->ownValues());

@@ -7,6 +7,7 @@
 
 #include "engine/audio/filter/AudioChannelFilters.h"
 #include "engine/player/AVNode.h"
+#include "platform/mutex.h"
 
 namespace com::zq::qxm::player {
 
@@ -110,7 +111,7 @@ private:
     std::atomic<bool> mEffectActive{false}, mEffectProcessOk{true};
     std::array<std::atomic<int32_t>, 3> mDenoiseInfo{-1, -1, -1};
 
-    std::mutex mMutex;  // guards the members below
+    platform::Mutex mMutex;  // guards the members below
     AudioFormat mFormat;
     std::array<Strong<AVSource>, kSlotCount> mStages;
     std::optional<AudioMonoEffectConverter> mMonoConverter;

@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "engine/audio/voice/AVVoice.h"
+#include "platform/mutex.h"
 
 namespace com::zq::qxm::player {
 
@@ -41,7 +42,7 @@ private:
     const size_t mMaximumSize;
     const int64_t mMaxIdleMs;
 
-    std::mutex mMutex;
+    platform::Mutex mMutex;
     std::deque<Idle> mVoices;  // guarded by mMutex; oldest first
 };
 

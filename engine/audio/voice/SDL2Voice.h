@@ -1,13 +1,13 @@
 // The voice that plays through a sound device of SDL2.
 #pragma once
 
-#include <condition_variable>
 #include <list>
 #include <mutex>
 #include <vector>
 
 #include "engine/audio/voice/AVVoice.h"
 #include "engine/audio/voice/SDLAudioManager.h"
+#include "platform/mutex.h"
 
 namespace com::zq::qxm::player {
 
@@ -59,11 +59,11 @@ private:
     int64_t mDeviceDelayNs = 0;
     size_t mRequiredBlocks = 1;
 
-    std::mutex mDeviceMutex;  // guards mDevice and orders starts and stops; never taken by SDL's thread
+    platform::Mutex mDeviceMutex;  // guards mDevice and orders starts and stops; never taken by SDL's thread
     SDLAudioManager::Device mDevice;
 
-    std::mutex mMutex;  // guards the members below; never held during a call to the device
-    std::condition_variable mRoomChanged;
+    platform::Mutex mMutex;  // guards the members below; never held during a call to the device
+    platform::Condition mRoomChanged;
     std::list<Block> mFilledBlocks, mFreeBlocks;
     size_t mBlockNum = 0;
     size_t mQueuedBytes = 0;

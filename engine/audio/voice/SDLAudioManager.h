@@ -1,13 +1,13 @@
 // Hands out SDL's sound devices, and keeps its audio subsystem running while any of them is open.
 #pragma once
 
-#include <condition_variable>
 #include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
 
 #include "engine/audio/voice/SDLAudioDevice.h"
+#include "platform/mutex.h"
 
 namespace com::zq::qxm::player {
 
@@ -30,7 +30,7 @@ public:
     void close(const Device& device);
 
 private:
-    using Lock = std::unique_lock<std::mutex>;
+    using Lock = std::unique_lock<platform::Mutex>;
     struct Opening;
 
     SDLAudioManager() = default;
@@ -45,8 +45,8 @@ private:
     Device share_l(const SDL_AudioSpec& desired);
     bool awaitClosings(Lock& lock);
 
-    std::mutex mMutex;  // guards the members below
-    std::condition_variable mChanged;
+    platform::Mutex mMutex;  // guards the members below
+    platform::Condition mChanged;
     bool mIsBusy = false;  // SDL starts, opens or quits
     bool mIsStarted = false;
     std::map<Device, int> mUsers;  // how many each open device has

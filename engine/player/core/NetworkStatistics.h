@@ -9,6 +9,7 @@
 #include "engine/player/AVLibraryCallbacks.h"
 #include "engine/player/StallCounter.h"
 #include "engine/player/core/PlayerLoop.h"
+#include "platform/mutex.h"
 #include "runtime/engine/AVRateMeter.h"
 
 namespace com::zq::qxm::player {
@@ -67,7 +68,7 @@ private:
     std::atomic<int64_t> mDownloadedBytes{0};
     std::atomic<int32_t> mAbrRecordCount{0};
 
-    mutable std::mutex mMutex;  // guards the members below
+    mutable platform::Mutex mMutex;  // guards the members below
     utils::AVByteRateMeter mByteRate;
     StallCounter mDownloadStall;
     std::map<uint32_t, int64_t> mTrackTimes;  // by stream key

@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "engine/player/AVWindow.h"
+#include "platform/mutex.h"
 
 namespace com::zq::qxm::player {
 
@@ -29,7 +30,7 @@ private:
     const int32_t mPlayerId;
     const bool mAllowSeveral;
     const plinthkit::RefPtr<AVMultiWindow> mSet;
-    std::mutex mBindMutex;  // one change at a time; the getters don't wait for it
+    platform::Mutex mBindMutex;  // one change at a time; the getters don't wait for it
 };
 
 }  // namespace com::zq::qxm::player
