@@ -153,16 +153,14 @@ TEST_F(Recover, TakesTheBackupLine) {
 // A playlist could make the player ask for anything, and is expected for a time shift only.
 TEST_F(Recover, LeavesALineThatAnswersWithAPlaylistOrSubtitles) {
     origin.addFile("subtitles", "WEBVTT\n\n00:00.000 --> 00:01.000\nHello\n");
-    for (const auto& [line, answer] :
-         {std::pair("/main", "hls_ts/index.m3u8"), std::pair("/backup", "subtitles")}) {
+    for (const char* answer : {"hls_ts/index.m3u8", "subtitles"}) {
         SCOPED_TRACE(answer);
-        origin.clearAnswers();
-        origin.setAnswer(line, {.files = {answer}});
+        origin.setAnswer("/main", {.files = {answer}});
         playDescription(describe({"hd"}));
-        EXPECT_TRUE(await({"error -300", "line", "Playing", "video true"}));
+        EXPECT_TRUE(await({"error -300", "line 1 -1", "Playing", "video true"}));
         player->stop();
     }
-    EXPECT_THAT(requestedPaths(), ElementsAre("/main/hd", "/backup/hd", "/backup/hd", "/main/hd"));
+    EXPECT_THAT(requestedPaths(), ElementsAre("/main/hd", "/backup/hd", "/main/hd", "/backup/hd"));
 }
 
 TEST_F(Recover, TriesTwoDeadLinesInTurnAndGivesUp) {

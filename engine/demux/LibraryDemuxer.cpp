@@ -27,7 +27,7 @@ constexpr uint32_t kVvcStreamType = 0x33;  // in MPEG-TS
 
 // Other demuxers would let a server's answer open further addresses. Those for subtitles read all that comes.
 constexpr char kMediaFormats[] = "mpegts,aac,mp3", kSubtitleFormats[] = "webvtt,srt,ass";
-constexpr int64_t kMaxSubtitleBytes = 4 << 20, kMaxSilentBytes = 64 << 20;
+constexpr int64_t kMaxSubtitleBytes = 4 << 20, kMaxSilentBytes = 32 << 20;
 constexpr int kMaxStreams = 64;
 
 bool isVvcInMp4(const AVStream& stream) {

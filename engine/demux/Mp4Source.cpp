@@ -10,7 +10,7 @@ namespace com::zq::qxm::player {
 namespace {
 
 constexpr int64_t kMaxRecords = 4'000'000;  // 14 hours of pictures and sound
-constexpr int64_t kMaxTableBytes = 32 << 20;
+constexpr int64_t kMaxTableBytes = 24 << 20;
 constexpr size_t kNameSize = 4;
 
 constexpr std::string_view kTopLevelNames[] = {"ftyp", "styp", "moov", "moof", "mdat", "sidx",

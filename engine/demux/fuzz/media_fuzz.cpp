@@ -32,8 +32,8 @@ public:
         const size_t number = strtoul(url.c_str() + slash + 1, nullptr, 10) + mTimesAsked[url]++;
         return std::make_unique<MemorySource>(mAnswers[number % mAnswers.size()], url, mHabits & 1);
     }
-    // Waiting for a live playlist takes long.
-    std::chrono::milliseconds patience() const { return std::chrono::milliseconds(mHabits & 62 ? 50 : 1500); }
+    // Live playlists are worth a wait only now and then.
+    std::chrono::milliseconds patience() const { return std::chrono::milliseconds(mHabits == 'W' ? 1500 : 20); }
 
 private:
     const int mHabits;
