@@ -271,6 +271,23 @@ TEST(Demuxer, PlaysSoundThatHasAPlaylistOfItsOwn) {
     }
 }
 
+TEST(Demuxer, SubtitlesOfAPlaylistKeepTheirTimes) {
+    LiveOrigin origin;
+    origin.addFile("0.vtt", "WEBVTT\n\n00:03.000 --> 00:04.000\nOne\n\n");
+    origin.addFile("1.vtt", "WEBVTT\n\n00:13.000 --> 00:14.000\nTwo\n\n");
+    origin.addFile("a.m3u8", "#EXTM3U\n#EXTINF:10,\n0.vtt\n#EXTINF:10,\n1.vtt\n#EXT-X-ENDLIST\n");
+    TestInput input;
+    input.context.wantsSubtitles = true;
+    ASSERT_EQ(input.open(origin.url("/file/a.m3u8")), 0);
+    const PacketPtr packet = makePacket();
+    for (const int64_t ptsMs : {3000, 13000}) {
+        ASSERT_EQ(input.demuxer->read(packet.get()), Demuxer::kPacket);
+        EXPECT_EQ(packet->pts, ptsMs);
+        av_packet_unref(packet.get());
+    }
+    EXPECT_EQ(input.demuxer->read(packet.get()), Demuxer::kEnd);
+}
+
 TEST(Demuxer, PlaysTheWholeSoundBehindATag) {
     FlvDemuxer flv(std::make_unique<MemorySource>(test::readFile(TEST_MEDIA_DIR "/sound_mp3_24_khz.flv")));
     ASSERT_EQ(flv.open(), 0);

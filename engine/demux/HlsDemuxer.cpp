@@ -99,12 +99,12 @@ int32_t HlsDemuxer::openInputs(int64_t fromMs) {
         input.demuxer = std::make_unique<LibraryDemuxer>(std::move(source), mContext);
         if (const int32_t result = input.demuxer->open()) return result;
     }
-    // A live stream keeps its own times.
-    mStartMs = mInputs.front().playlist.isFinished ? std::nullopt : std::optional<int64_t>(0);
     for (int32_t kind = 0; kind < kMediaKinds; ++kind) {
         mExpects[kind] = inputOf(kind).demuxer->expects(kind);
         mFormats[kind] = inputOf(kind).demuxer->format(kind);
     }
+    const bool keepsTimes = !mInputs.front().playlist.isFinished || mFormats[AVSource::kSubtitle];
+    mStartMs = keepsTimes ? std::optional<int64_t>(0) : std::nullopt;
     return 0;
 }
 

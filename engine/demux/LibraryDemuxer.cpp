@@ -118,7 +118,9 @@ private:
 };
 
 LibraryDemuxer::LibraryDemuxer(std::unique_ptr<ByteSource> source, const InputContext& context)
-    : mContext(context), mSource(std::move(source)) {}
+    : mContext(context),
+      mSource(std::move(source)),
+      mIsFromServer(schemeOf(mSource->url()) == Scheme::kHttp) {}
 
 LibraryDemuxer::~LibraryDemuxer() { avformat_close_input(&mInput); }
 
@@ -142,13 +144,12 @@ int32_t LibraryDemuxer::open() {
 }
 
 void LibraryDemuxer::allowReading() {
-    mBytesLeft = mContext.wantsSubtitles ? kMaxSubtitleBytes : kMaxSilentBytes;
+    mBytesLeft = !mIsFromServer ? INT64_MAX : mContext.wantsSubtitles ? kMaxSubtitleBytes : kMaxSilentBytes;
 }
 
 int32_t LibraryDemuxer::openInput() {
     const bool isMp4 = Mp4Source::isIn(*mSource);
-    if (isMp4 && schemeOf(mSource->url()) == Scheme::kHttp)
-        mSource = std::make_unique<Mp4Source>(std::move(mSource));
+    if (isMp4 && mIsFromServer) mSource = std::make_unique<Mp4Source>(std::move(mSource));
     if (SoundSource::isIn(*mSource)) mSource = std::make_unique<SoundSource>(std::move(mSource));
     const AVInputFormat* format = isMp4 ? ffmpeg::FFRegisterCache::instance().findDemuxer("mov") : nullptr;
 

@@ -50,6 +50,7 @@ private:
 
     const InputContext& mContext;
     std::unique_ptr<ByteSource> mSource;
+    const bool mIsFromServer;  // which may mean us harm
     std::unique_ptr<Io> mIo;
     AVFormatContext* mInput = nullptr;
 
