@@ -232,7 +232,8 @@ TEST(Demuxer, PlaysSoundThatHasAPlaylistOfItsOwn) {
     };
 
     // The frames of AAC without a container, after a tag with the time of the first.
-    LibraryDemuxer plain(std::make_unique<MemorySource>(sound, "", false), TestInput().context);
+    const TestInput unused;
+    LibraryDemuxer plain(std::make_unique<MemorySource>(sound, "", false), unused.context);
     ASSERT_EQ(plain.open(), 0);
     std::string frames;
     int64_t firstMs = -1;
@@ -398,6 +399,10 @@ TEST(Demuxer, AFewBytesDontTakeGigabytes) {
           {"mp4", "movflags=frag_keyframe+empty_moov+default_base_moof"});
     const std::string fragments = test::readFile(path);
     constexpr uint32_t kMany = 85'000'000;
+    std::string longTable = fragments;
+    const size_t table = longTable.find("trun");
+    longTable.replace(table - 4, 24,
+                      bigEndian(1) + "trun" + bigEndian(0) + bigEndian(24) + bigEndian(0) + bigEndian(kMany));
     const std::string subtitle = "00:00.000 --> 00:01.000\na\n\n";
     std::string programs = "\x47\x40\0\x10\0\0\xB0\x0D\0\1\xC1\0\0\0\1\xE1\0\x76\x57\x8E\x5F"s;
     programs.resize(188, '\xFF');
@@ -411,6 +416,7 @@ TEST(Demuxer, AFewBytesDontTakeGigabytes) {
         {"edits", withField(file, "elst", 1, kMany), "\0"s},
         {"samples without a field of their own",
          withField(withField(fragments, "trun", 0, 1), "trun", 1, kMany), "\0"s},
+        {"the same behind a long size", longTable, "\0"s},
         {"a box as large as the file",
          "\0\0\0\x08"
          "free\x7F\xFF\xFF\xFF"

@@ -11,7 +11,7 @@ namespace {
 
 constexpr int64_t kMaxRecords = 4'000'000;  // 14 hours of pictures and sound
 constexpr int64_t kMaxTableBytes = 24 << 20;
-constexpr size_t kNameSize = 4;
+constexpr size_t kNameSize = 4, kSizeSize = 4, kLongSizeSize = 8;
 
 constexpr std::string_view kTopLevelNames[] = {"ftyp", "styp", "moov", "moof", "mdat", "sidx",
                                                "free", "skip", "wide", "uuid", "emsg", "prft",
@@ -41,7 +41,9 @@ bool Mp4Claims::accept(Bytes box) {
         if (text[at] < 'c' || text[at] > 't') continue;  // no name begins so
         // Wherever it stands: the library finds them in boxes where nobody would look.
         const std::string_view name = text.substr(at, kNameSize);
-        const ByteReader body(box.subspan(at + kNameSize));
+        ByteReader body(box.subspan(at + kNameSize));
+        const bool hasLongSize = at >= kSizeSize && ByteReader(box.subspan(at - kSizeSize)).u32() == 1;
+        if (hasLongSize) body.take(kLongSizeSize);
         if (name == "cmov") return false;  // compressed, which would hide the others
         countRecords(name, body);
         if (!acceptTable(name, body) || mRecords + mTrack.records() > kMaxRecords) return false;
