@@ -113,6 +113,12 @@ TEST_F(HostFunctions, RunUnderNoLock) {
     EXPECT_TRUE(heard);
 }
 
+TEST_F(HostFunctions, GoUnderNoLock) {
+    player->setObserver(newObserver(journal));  // the frames still go to the first
+    player->enableVideoFrameObserver(true, OrvanePixelFormatRGBA32, OrvaneVideoBufferTypeByteArray);
+    EXPECT_TRUE(await({"deleted"}));
+}
+
 // ---- A thread that is held up in the log callback holds up no call of another one.
 
 // Lets a thread go on when the test says so, as a callback does that takes a lock which the host holds around
