@@ -15,6 +15,7 @@ using namespace base;
 namespace {
 
 constexpr const char* kUnresolved = "local dns response ip empty";
+constexpr int64_t kWaitForLastWordMs = 1000;
 constexpr int32_t kNoStartPosition = -1;
 
 }  // namespace
@@ -61,17 +62,9 @@ PlayUrlBuilder::Lookup PlayUrlBuilder::findServer(bool maySwitchLine) {
         return Lookup::kGoOn;
     }
 
-    TesselDNS& dns = mPlayer.config->getDNS();
-    if (const auto node = dns.requestNodeOptimizer(mPlayer.playUrl(), url.getHost()); !node.ip.empty()) {
-        url.setIp(node.ip);
-        url.setPort(node.port);
-        url.appendQuery(node.newArgs, false);
-    } else if (const std::string ip = dns.getRealtimeIP(url.getHost()); !ip.empty()) {
-        url.setIp(ip);
-    } else if (mPlayer.config->getConfiguration().enableLiveDNS) {
-        return askSystemResolver(maySwitchLine);
-    }
-    return Lookup::kGoOn;
+    if (mPlayer.config->getDNS().useFoundAddress() || !mPlayer.config->getConfiguration().enableLiveDNS)
+        return Lookup::kGoOn;
+    return askSystemResolver(maySwitchLine);
 }
 
 // Without an address the engine resolves the name itself.
@@ -79,13 +72,17 @@ PlayUrlBuilder::Lookup PlayUrlBuilder::askSystemResolver(bool maySwitchLine) {
     TesselLocalDNSHelp& resolver = TesselLocalDNSHelp::getInstance();
     const std::string host = mPlayer.urlInfo().getHost();
     const auto settings = mPlayer.settings();
+    const bool isLastWord = mPlayer.config->getCorvelConfig()->mCancelSDKDNSFailRetry.value;
+    const int64_t waitMs = settings->LocalDNSWaitTimeoutMs;
+    const auto useAnswer = [&](int64_t ms) { return mPlayer.config->getDNS().useResolvedAddress(ms); };
 
     resolver.preResolve(host, false);  // a retry may have dropped it
-    if (useResolvedAddresses()) return Lookup::kGoOn;
+    if (useAnswer(isLastWord && waitMs >= 0 ? std::max(waitMs, kWaitForLastWordMs) : waitMs))
+        return Lookup::kGoOn;
     TESSEL_LOGW(mPlayer.id, "sdk local dns failed, host: %s", host.c_str());
     bool hasFailed = !resolver.isResolving(host) && !resolver.contains(host);  // else it is only late
 
-    if (mPlayer.config->getCorvelConfig()->mCancelSDKDNSFailRetry.value) {
+    if (isLastWord && hasFailed) {
         reportUnresolved();
         const TesselErrorRecord error(TesselErrorRecord::kLocalDnsEmpty, kUnresolved);
         mPlayer.logger().onPrepareResult(error.code, error.extra);
@@ -95,7 +92,7 @@ PlayUrlBuilder::Lookup PlayUrlBuilder::askSystemResolver(bool maySwitchLine) {
     const int32_t attempts = settings->LocalDNSFailRetryCount;
     if (attempts > 0) TESSEL_LOGD(mPlayer.id, "retry %d count", attempts);
     for (int32_t attempt = 0; attempt < attempts; ++attempt) {
-        if (!resolver.getIp(host, false).empty() && useResolvedAddresses()) return Lookup::kGoOn;
+        if (!resolver.getIp(host, false).empty() && useAnswer(waitMs)) return Lookup::kGoOn;
         hasFailed = true;
     }
     if (!hasFailed) return Lookup::kGoOn;
@@ -111,30 +108,6 @@ PlayUrlBuilder::Lookup PlayUrlBuilder::askSystemResolver(bool maySwitchLine) {
     if (!chooseAddress()) return Lookup::kGivenUp;
     resolver.getIp(mPlayer.urlInfo().getHost(), false);
     return Lookup::kLineSwitched;
-}
-
-bool PlayUrlBuilder::useResolvedAddresses() {
-    constexpr const char* kSymbol = "sdk_local_dns";
-    TesselURLInfo& url = mPlayer.urlInfo();
-    const std::vector<std::string> addresses = TesselLocalDNSHelp::getInstance().gets(
-        url.getHost(), NetFamily::IPV4, mPlayer.settings()->LocalDNSWaitTimeoutMs);
-    if (addresses.empty()) return false;
-
-    TESSEL_LOGD(mPlayer.id, "symbol: %s, host: %s, ipList: [%s]", kSymbol, url.getHost().c_str(),
-                TesselUtils::join(addresses, ", ").c_str());
-    auto& deadIps = mPlayer.play.deadIps;
-    auto address = std::ranges::find_if_not(addresses, [&](const auto& ip) { return deadIps.contains(ip); });
-    if (address == addresses.end()) {  // one may have come back
-        deadIps.clear();
-        address = addresses.begin();
-    }
-    url.setIp(*address);
-    mPlayer.logger().onSdkDnsAnalysisEnd(0, false);
-    const auto report = mPlayer.lockReport();
-    report->play.dns.sdkLocalDnsResult = addresses;
-    report->setServerIp(*address, true);
-    report->setDnsSymbol(kSymbol);
-    return true;
 }
 
 void PlayUrlBuilder::reportUnresolved() {

@@ -50,7 +50,6 @@ private:
 
     Lookup findServer(bool maySwitchLine);
     Lookup askSystemResolver(bool maySwitchLine);
-    bool useResolvedAddresses();
     void reportUnresolved();
     void completeQuery();
     int32_t chooseStartPosition() const;

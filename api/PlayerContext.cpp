@@ -62,6 +62,7 @@ void PlayerContext::renewMediaPlayer() {
 void PlayerContext::forgetPlay() {
     logger().stopPeriodicReport();
     retry->reset();
+    config->getDNS().forgetFailures();
     mediaPlayer->forgetStreamOptions();
     properties().getters.setInt("SarnexKeyGetVideoRendered", 0);
     play = {};

@@ -5,7 +5,6 @@
 #include <atomic>
 #include <cstdint>
 #include <optional>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -126,7 +125,6 @@ struct PlayState {
     bool vantelMainBackupSwitched = false;
     std::optional<int64_t> lastLineSwitchInStallMs;  // on the steady clock
     bool backupToOrigin = false;     // after certain errors, retries take the origin resolution
-    std::set<std::string> deadIps;   // where an open has failed
     std::string tavroFallbackFlvIp;  // where the real-time transport sends an FLV play
 
     module::TesselFormat formatBeforeAudioOnly = module::TesselFormat::NONE;

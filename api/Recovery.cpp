@@ -30,7 +30,6 @@ bool Recovery::takeFailure(int32_t code) {
     if (std::exchange(mPlayer.session.failed, true)) return false;
     mPlayer.facts.play.renderStarted = false;
     mPlayer.lockReport()->session.code = code;
-    if (!mPlayer.session.showedFirstFrame) mPlayer.play.deadIps.insert(mPlayer.urlInfo().getIp());
     if (mPlayer.play.paused && !mPlayer.play.reopenOnResume) mPlayer.play.reopenOnResume = kReasonRetryReset;
     return !mPlayer.play.paused;
 }
@@ -52,6 +51,10 @@ void Recovery::onError(int64_t code, int64_t detail) {
                 mPlayer.levelName(), mPlayer.resolutionName(), mPlayer.formatName(), code, detail,
                 TesselURL::withoutCredentials(mPlayer.lockReport()->play.address.requestUrl).c_str());
     const auto subCode = static_cast<int32_t>(code);
+    // A server that has redirected is alive.
+    if (isAmong(code, {error::kSendFailed, error::kNameNotResolved}) &&
+        mPlayer.mediaPlayer->getLongOption(MEDIA_PLAYER_OPTION_3XX_HAPPEN_TIME, 0) <= 0)
+        mPlayer.config->getDNS().onConnectFailed();
     if (!takeFailure(subCode)) return;
     mPlayer.lockReport()->play.startUp.prepareErrorCode = kPrepareEngineFailed;
     if (mPlayer.format() == TesselFormat::VANTEL) noteRealTimeError(code);

@@ -31,15 +31,6 @@ int millisecondsUntil(Clock::time_point time) {
     return static_cast<int>(std::clamp<int64_t>(left.count(), 0, INT32_MAX));
 }
 
-// The system's resolver waits 5 s for a dead name server before it asks the next, and as long for an answer
-// about IPv6 that some routers never give. It still takes an answer that comes after the next question. The
-// settings are the calling thread's own.
-void askNameServersEverySecond() {
-    if (res_init() != 0) return;
-    _res.retrans = 1;
-    _res.retry = RES_MAXRETRY;
-}
-
 std::vector<HostAddress> ask(const std::string& host, const std::string& port, int flags) {
     const addrinfo hints = {.ai_flags = flags,
                             .ai_family = AF_UNSPEC,
@@ -183,6 +174,14 @@ private:
 };
 
 }  // namespace
+
+// By default it also waits 5 s for an answer about IPv6 that some routers never give. It still takes an
+// answer that comes after the next question.
+void askNameServersEverySecond() {
+    if (res_init() != 0) return;
+    _res.retrans = 1;
+    _res.retry = RES_MAXRETRY;
+}
 
 std::string HostAddress::ip() const {
     char text[NI_MAXHOST] = {};

@@ -25,6 +25,9 @@ struct HostAddress {
 std::vector<HostAddress> findHost(const std::string& host, const std::string& port,
                                   std::chrono::milliseconds timeout, const Interrupter& interrupter);
 
+// Has the system's resolver ask the next name server after a second of silence, not 5, on the calling thread.
+void askNameServersEverySecond();
+
 struct HostConnection {
     int socket = -1;  // the caller's, and non-blocking; -1 after a failure
     std::string ip;   // of the server

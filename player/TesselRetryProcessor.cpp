@@ -5,8 +5,6 @@
 
 #include "core/base/TesselInstanceId.h"
 #include "core/base/TesselLogLine.h"
-#include "module/net/TesselLocalDNSHelp.h"
-#include "module/net/TesselNodeRedirect.h"
 #include "player/TesselPlayerConfig.h"
 #include "runtime/engine/numbers/Error.h"
 
@@ -253,13 +251,7 @@ bool TesselRetryProcessor::isLineSwitchDue(Action action) const {
 }
 
 void TesselRetryProcessor::forgetServerAddress() {
-    if (mHost.empty()) return;
-    TesselLocalDNSHelp::getInstance().remove(mHost);
-    // The play address keeps its IP until the preparation runs again.
-    const TesselURLInfo& url = mConfig->getURLInfo();
-    if (url.getIp().empty()) return;
-    TesselNodeRedirect::getInstance().removeRedirectInfo(url.getOriginUrl(), mHost);
-    mConfig->setChanged(true);
+    if (!mHost.empty()) mConfig->getDNS().forgetServer(mHost);
 }
 
 void TesselRetryProcessor::handleRetryForError(Action action, const TesselErrorRecord* error) {

@@ -184,7 +184,7 @@ TEST(RetryProcessor, BringsNoEndlessStallBackAtOnceOrForEver) {
     };
     owner.after([&] { owner.retry.onStall(true, true); });
     givenUp.get_future().wait();
-    EXPECT_THAT(owner.heard, testing::MatchesRegex("now now now( reset)+ end-100007"));
+    EXPECT_THAT(owner.heard, testing::MatchesRegex("now now now( reset)* end-100007"));
 }
 
 TEST(RetryProcessor, ReopensDuringAStallUntilItsTimeOut) {

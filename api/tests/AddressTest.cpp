@@ -3,6 +3,7 @@
 
 #include "api/tests/TestHost.h"
 #include "module/net/TestNetworkClient.h"
+#include "tests/support/StuckResolver.h"
 
 namespace tesselplayer::orvane {
 namespace {
@@ -43,7 +44,7 @@ TEST_F(Address, TakesThePortOfTheStreamDataAndTheHostsIp) {
          R"({"http_ports": {"main": {"tcp": )" + to_string(edge.port()) + "}}}");
     ASSERT_TRUE(await({"Playing"}));
     auto request = edge.requests().at(0);
-    EXPECT_EQ(request.headers["host"], "live.test");
+    EXPECT_EQ(request.headers["host"], "live.test:" + to_string(edge.port()));
     EXPECT_THAT(request.target, MatchesRegex(R"(.*\?z=1&a=2&_session_id=[^&]+&biz_session_id=b)"));
 }
 
@@ -82,6 +83,87 @@ TEST_F(Address, FollowsThePreRedirectAndAsksAgainWhenThatServerIsDead) {
     EXPECT_THAT(edge.requests().at(0).target, HasSubstr("k=v"));
     EXPECT_THAT(origin.requests(),
                 Each(Field(&test::LiveOrigin::Request::target, EndsWith("?cdn_type=dispatch"))));
+}
+
+// Where an address comes from. Each source first names a server that is gone.
+struct Source {
+    const char* name;
+    const char* settings = "{}";
+    const char* common = "{}";
+    void (*set)(Orvane&, const std::string& ips) = [](Orvane&, const std::string&) {};
+    bool isSingle = false;  // it names one address, so the host's name has the live one
+};
+
+class DeadAddress : public Address, public WithParamInterface<Source> {};
+
+TEST_P(DeadAddress, IsNeverTheEnd) {
+    const std::string dead = "127.0.0.9", alive = "127.0.0.2";
+    const Source& source = GetParam();
+    for (const bool isNamed : {true, false}) {
+        if (isNamed && source.isSingle) continue;
+        SCOPED_TRACE(isNamed);
+        const test::KnownHost host({isNamed ? dead : alive});
+        const std::string ips = isNamed ? '"' + dead + "\", \"" + alive + '"' : '"' + dead + '"';
+        const std::string hostsIps = "{\"" + host.name() + "\": [" + ips + "]}";
+        const auto fill = [&](std::string text) {
+            if (const size_t at = text.find("IPS"); at != text.npos) text.replace(at, 3, hostsIps);
+            return text;
+        };
+        source.set(*player, hostsIps);
+        play(urlOn(host.name(), edge.port()), fill(source.settings), fill(source.common));
+        EXPECT_TRUE(await({"error -999 -499795", "video true"}));
+        player->stop();
+    }
+    Orvane::setHttpDNSHostIP("{}");
+}
+
+const Source kSources[] = {
+    {.name = "OfAllPlayers",
+     .set = [](Orvane&, const std::string& ips) { Orvane::setHttpDNSHostIP(ips.c_str()); }},
+    {.name = "OfThisPlayer",
+     .set = [](Orvane& player, const std::string& ips) { player.setUrlHostIP(ips.c_str()); }},
+    {.name = "InTheStreamData",
+     .settings = R"({"EnablePreNodeSelection": 1})",
+     .common = R"({"pre_node_selection": {"node_infos": IPS}})"},
+    {.name = "AtPlayTime",
+     .set =
+         [](Orvane& player, const std::string&) {
+             player.setProperty("SarnexKeySetRealtimeIP", R"({"cdn_ip_flv": "127.0.0.9"})");
+         },
+     .isSingle = true},
+};
+
+INSTANTIATE_TEST_SUITE_P(Sources, DeadAddress, ValuesIn(kSources),
+                         [](const auto& info) { return info.param.name; });
+
+TEST_F(Address, PassesOverADeadNodeAndADeadRedirect) {
+    const test::KnownHost host({"127.0.0.2"});
+    auto* service = new module::TestNetworkClient(R"({"Result": {"NodeInfos": {")" + host.name() +
+                                                  R"(": [{"IP": "127.0.0.9"}, {"IP": "127.0.0.2"}]}}})");
+    const auto posts = service->journal;
+    Orvane::setNodeOptimizeService("nodes.test", "7");
+    Orvane::startNodeOptimize(service, false);
+    posts->await(2);
+    play(urlOn(host.name(), edge.port()), R"({"UseNodeOptimizer": 1})");
+    EXPECT_TRUE(await({"error -999 -499795", "video true"}));
+    Orvane::stopNodeOptimize();
+    player->stop();
+
+    const Json answer = Json().put("ip", "127.0.0.9").put("port", edge.port()).put("new_args", "k=v");
+    const std::string url = urlOn(host.name(), edge.port());
+    player->setNetworkClient(new module::TestNetworkClient(Json().put(url, answer).toString()));
+    play(url, R"({"UseRedirected": 1})");
+    EXPECT_TRUE(await({"error -999 -499795", "video true"}));
+}
+
+TEST_F(Address, WaitsOnlyAMomentForAServerThatDoesNotKnowThePreRedirect) {
+    player->setNetworkClient(OrvaneNetworkClient::defaultNetworkClient());
+    play(urlOn("127.0.0.1", origin.port()), R"({"UseRedirected": 1})");
+    ASSERT_TRUE(await({"video true"}));
+    const auto requests = origin.requests();
+    ASSERT_EQ(requests.size(), 2u);
+    constexpr std::chrono::seconds kLongestAnswer(10);
+    EXPECT_LT(requests[1].time - requests[0].time, kLongestAnswer - std::chrono::seconds(2));
 }
 
 TEST_F(Address, TakesTheNodeThatTheServiceChose) {

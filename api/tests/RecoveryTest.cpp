@@ -106,6 +106,18 @@ TEST_F(Recover, GivesUpANameThatDoesNotResolveIfTheSettingsSaySo) {
     onPlayerThread([](PlayerContext& p) { EXPECT_TRUE(p.mediaPlayer->isIdle()); });
 }
 
+TEST_F(Recover, PlaysANameThatResolvesLateAlsoWhereOneThatDoesNotIsGivenUp) {
+    const test::KnownHost host({"127.0.0.1"}, std::chrono::milliseconds(300));
+    config.enableLiveDNS = true;
+    player->setSettingsBundle(new module::TestSettingBundle({{"plovik_cancel_sdk_dns_fail_retry", "1"}}));
+    player->setConfig(config);
+    player->setPlayUrl(
+        ("http://" + host.name() + ":" + std::to_string(origin.port()) + "/live/" + kSample).c_str());
+    player->play();
+    EXPECT_TRUE(await({"video true"}));
+    EXPECT_THAT(journal->lines("error"), IsEmpty());
+}
+
 // The parameter: whether the player looks the name up, besides the engine.
 class StuckName : public Recover, public WithParamInterface<bool> {
 protected:
@@ -241,6 +253,16 @@ TEST_F(Recover, GivesUpAServerThatStaysSilent) {
     origin.setAnswer("/", {.raw = "HTTP/1.1 200 OK\r\n\r\n", .staysOpen = true});
     origin.silenceClients();
     EXPECT_TRUE(await({"stall start", "Stopped", "Preparing", kGivenUp, "Error"}));
+}
+
+TEST_F(Recover, GivesUpAServerThatFallsSilentAfterEachFirstPicture) {
+    config.stallRetryTimeout = 1500;
+    config.networkTimeoutMs = 60000;
+    test::FlvFile file = test::FlvFile::parse(test::readFile(TEST_MEDIA_DIR "/h264_aac.flv"));
+    std::erase_if(file.tags, [](const test::FlvTag& tag) { return tag.timeMs > 200; });
+    origin.setAnswer("/", {.raw = "HTTP/1.1 200 OK\r\n\r\n" + file.bytes(), .staysOpen = true});
+    playSample();
+    EXPECT_TRUE(await({"video true", "video false", kGivenUp}));
 }
 
 TEST_F(Recover, EndsWhenTheHostStopsInsideANotice) {

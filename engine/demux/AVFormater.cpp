@@ -86,9 +86,9 @@ int AVFormater::process() {
     const InputContext context = makeInputContext(url);
 
     mOpenBeginTime = av_gettime_wallclock_ms();
-    // One limit for all the servers that it leads through. Where a single answer may take longer, so may
-    // this.
-    limitOpening(context.http.timeout);
+    // One limit for all the servers that it leads through. A single one may have its time-out to connect, and
+    // again to answer.
+    limitOpening(2 * context.http.timeout);
     mReporter.onOpenBegun(static_cast<AVLibraryCallbacks*>(getPtrValue(key::kLibraryCallbacks)));
     Run run;
     const int32_t result = Demuxer::open(url, context, &run.demuxer);

@@ -1,11 +1,13 @@
 #include "module/net/TesselDNS.h"
 
+#include <algorithm>
 #include <cinttypes>
 
 #include "core/base/TesselLogLine.h"
 #include "core/base/TesselTime.h"
 #include "core/base/TesselUtils.h"
 #include "module/config/TesselConfig.h"
+#include "module/net/TesselLocalDNSHelp.h"
 #include "module/net/TesselNodeOptimize.h"
 #include "module/net/TesselNodeRedirect.h"
 #include "module/quality/TesselQualityLogger.h"
@@ -15,6 +17,124 @@ namespace tesselplayer::module {
 using base::TesselTime;
 using base::TesselURL;
 using base::TesselUtils;
+
+namespace {
+
+std::vector<std::string> ipsIn(const TesselConfig::HostIpMap& map, const std::string& host) {
+    const auto ips = map.find(host);
+    return ips == map.end() ? std::vector<std::string>() : ips->second;
+}
+
+std::vector<std::string> designatedIps(const TesselConfig& config, const std::string& host) {
+    const auto params = config.getCurrentSDKParam();
+    const auto node = params->designatedNodeInfoMap.hosts.find(host);
+    if (node == params->designatedNodeInfoMap.hosts.end()) return {};
+    std::vector<std::string> ips = node->second.ips;
+    std::erase(ips, node->second.ip.value());
+    ips.insert(ips.begin(), node->second.ip);
+    return ips;
+}
+
+// Lists from outside may hold anything, and the choice becomes the host of an address.
+std::vector<std::string> ipsAmong(const std::vector<std::string>& texts) {
+    std::vector<std::string> ips;
+    for (const std::string& text : texts)
+        if (!text.empty() && TesselUtils::isIP(text)) ips.push_back(TesselUtils::removeSpaces(text));
+    return ips;
+}
+
+}  // namespace
+
+bool TesselDNS::useFixedAddress() {
+    const std::string host = mConfig->getURLInfo().getHost();
+    return useFixed(ipsIn(TesselConfig::getGlobalHostIpMap(), host), "global_app_dns") ||
+           useFixed(ipsIn(mConfig->getUrlHostIpMap(), host), "player_app_dns") ||
+           useFixed(designatedIps(*mConfig, host), "designated_dns");
+}
+
+bool TesselDNS::useFixed(const std::vector<std::string>& texts, const char* symbol) {
+    if (texts.empty()) return false;
+    const std::vector<std::string> ips = ipsAmong(texts);
+    if (ips.empty()) TESSEL_LOGW(mInstanceId, "ip list is empty");
+    const std::string ip = firstAlive(ips);
+    if (ip.empty()) return false;
+    TesselURLInfo& url = mConfig->getURLInfo();
+    TESSEL_LOGD(mInstanceId, "host: %s, symbol: %s, ipList: [%s]", url.getHost().c_str(), symbol,
+                TesselUtils::join(ips, ", ").c_str());
+    url.setIp(ip);
+
+    mConfig->getLoggerService().onSdkDnsAnalysisEnd(0, false);
+    const auto lockedReport = mConfig->getLoggerService().getPropertyBundle();
+    lockedReport->play.dns.sdkLocalDnsResult = ips;
+    lockedReport->setServerIp(ip, false);
+    lockedReport->setDnsSymbol(symbol);
+    return true;
+}
+
+bool TesselDNS::useFoundAddress() {
+    TesselURLInfo& url = mConfig->getURLInfo();
+    const std::string host = url.getHost();
+    if (const Result node = requestNodeOptimizer(url.buildUrl(true, true, true), host); !node.ip.empty()) {
+        url.setPort(node.port);
+        url.setIp(node.ip);
+        url.appendQuery(node.newArgs, false);
+        return true;
+    }
+    const std::string ip = getRealtimeIP(host);
+    if (!ip.empty()) url.setIp(ip);
+    return !ip.empty();
+}
+
+bool TesselDNS::useResolvedAddress(int64_t waitMs) {
+    constexpr const char* kSymbol = "sdk_local_dns";
+    TesselURLInfo& url = mConfig->getURLInfo();
+    const std::vector<std::string> ips =
+        TesselLocalDNSHelp::getInstance().gets(url.getHost(), NetFamily::IPV4, waitMs);
+    if (ips.empty()) return false;
+    TESSEL_LOGD(mInstanceId, "symbol: %s, host: %s, ipList: [%s]", kSymbol, url.getHost().c_str(),
+                TesselUtils::join(ips, ", ").c_str());
+    const std::string ip = firstAlive(ips);
+    if (ip.empty()) return true;
+    url.setIp(ip);
+    mConfig->getLoggerService().onSdkDnsAnalysisEnd(0, false);
+    const auto lockedReport = mConfig->getLoggerService().getPropertyBundle();
+    lockedReport->play.dns.sdkLocalDnsResult = ips;
+    lockedReport->setServerIp(ip, true);
+    lockedReport->setDnsSymbol(kSymbol);
+    return true;
+}
+
+void TesselDNS::onConnectFailed() {
+    const TesselURLInfo& url = mConfig->getURLInfo();
+    if (url.getIp().empty() && mDead.empty()) return;  // no address was ever chosen
+    if (url.getIp().empty())
+        mDead.clear();
+    else
+        mDead.emplace(url.getIp(), url.getPort());
+    forgetServer(url.getHost());
+    mConfig->setChanged(true);
+}
+
+void TesselDNS::forgetServer(const std::string& host) {
+    TesselLocalDNSHelp::getInstance().remove(host);
+    const TesselURLInfo& url = mConfig->getURLInfo();
+    if (url.getIp().empty()) return;
+    TesselNodeRedirect::getInstance().removeRedirectInfo(url.getOriginUrl(), host);
+    mConfig->setChanged(true);
+}
+
+std::string TesselDNS::firstAlive(const std::vector<std::string>& ips) const {
+    const std::string port = mConfig->getURLInfo().getPort();
+    const auto ip = std::ranges::find_if_not(ips, [&](const auto& ip) { return isDead(ip, port); });
+    return ip == ips.end() ? "" : *ip;
+}
+
+std::vector<std::string> TesselDNS::deadIps() const {
+    std::vector<std::string> ips;
+    for (const auto& [ip, port] : mDead)
+        if (port == mConfig->getURLInfo().getPort()) ips.push_back(ip);
+    return ips;
+}
 
 TesselDNS::Result TesselDNS::requestNodeOptimizer(const std::string& url, const std::string& host) {
     const int64_t startMs = TesselTime::nowMs();
@@ -34,11 +154,19 @@ TesselDNS::Result TesselDNS::requestNodeOptimizer(const std::string& url, const 
 
 bool TesselDNS::usePreRedirect(const std::string& url, Result& result) {
     TesselNodeRedirect::RedirectInfo info;
+    // An answer that names no port has HTTP's, where nobody speaks TLS.
+    const auto ownPort = [&] {
+        const bool isUnnamed = info.port == 0 || info.port == TesselNodeRedirect::kDefaultPort;
+        if (isUnnamed && mConfig->getProtocol() == TesselProtocol::TLS) return std::string();
+        return std::to_string(info.port != 0 ? info.port : TesselNodeRedirect::kDefaultPort);
+    };
     if (mConfig->getCurrentSDKParam()->UseRedirected == 1 && mConfig->getFormat() != TesselFormat::VANTEL) {
         const std::string shownUrl = TesselURL::withoutCredentials(url);
         TESSEL_LOGI(mInstanceId, "use pre 302, url: %s, host: %s", shownUrl.c_str(), result.host.c_str());
         info = TesselNodeRedirect::getInstance().getRedirectInfo(url, result.host, false, false);
-        if (!TesselUtils::isIPv4(info.ip)) info.useRedirectedIp = TesselNodeRedirect::kBadIp;
+        const std::string port = ownPort().empty() ? mConfig->getURLInfo().getPort() : ownPort();
+        if (!TesselUtils::isIPv4(info.ip) || isDead(TesselUtils::removeSpaces(info.ip), port))
+            info.useRedirectedIp = TesselNodeRedirect::kBadIp;
         if (info.useRedirectedIp == TesselNodeRedirect::kUsable)
             TESSEL_LOGI(mInstanceId, "use pre 302 success, url: %s", shownUrl.c_str());
         else
@@ -51,9 +179,7 @@ bool TesselDNS::usePreRedirect(const std::string& url, Result& result) {
 
     result.ip = TesselUtils::removeSpaces(info.ip);
     result.newArgs = info.newArgs;
-    // An answer that names no port has HTTP's, where nobody speaks TLS.
-    if (port != TesselNodeRedirect::kDefaultPort || mConfig->getProtocol() != TesselProtocol::TLS)
-        result.port = std::to_string(port);
+    result.port = ownPort();
     return true;
 }
 
@@ -63,7 +189,7 @@ const char* TesselDNS::useNodeOptimizer(Result& result) {
     NodeInfo node;
     if (isAsked) {
         TESSEL_LOGI(mInstanceId, "use node optimizer, host: %s", result.host.c_str());
-        node = TesselNodeOptimize::getInstance().getOptimizeIp(result.host, NetFamily::IPV4);
+        node = TesselNodeOptimize::getInstance().getOptimizeIp(result.host, NetFamily::IPV4, deadIps());
         TESSEL_LOGI(mInstanceId, "use node optimizer %s, optimizeInfo: %s",
                     node.result == NodeInfo::kFound ? "success" : "failed", node.toString().c_str());
     }
@@ -77,8 +203,8 @@ const char* TesselDNS::useNodeOptimizer(Result& result) {
 std::string TesselDNS::getRealtimeIP(const std::string& host) {
     TesselQualityLogger& logger = mConfig->getLoggerService();
     const base::TesselJSONObject wish = mConfig->getPropertyConfig()->getJSON("SarnexKeySetRealtimeIP");
-    const std::string flvIp = wish.optString("cdn_ip_flv", "");
-    const std::string tavroIp = wish.optString("cdn_ip_tavro", "");
+    const std::string flvIp = TesselUtils::removeSpaces(wish.optString("cdn_ip_flv", ""));
+    const std::string tavroIp = TesselUtils::removeSpaces(wish.optString("cdn_ip_tavro", ""));
     if (!wish.empty()) {
         const auto lockedReport = logger.getPropertyBundle();
         lockedReport->play.dns.realTimeFlvIp = flvIp;
@@ -86,7 +212,7 @@ std::string TesselDNS::getRealtimeIP(const std::string& host) {
     }
 
     const auto isUsable = [&](const std::string& ip) {
-        return wish.optInt("check_validity", 0) != 1 && !ip.empty() && TesselUtils::isIP(ip);
+        return wish.optInt("check_validity", 0) != 1 && !firstAlive(ipsAmong({ip})).empty();
     };
     const TesselFormat format = mConfig->getFormat();
     std::string candidate;
@@ -106,7 +232,7 @@ std::string TesselDNS::getRealtimeIP(const std::string& host) {
                     host.c_str(), reason);
     }
     if (ip.empty() && !candidate.empty()) {
-        ip = TesselUtils::removeSpaces(candidate);
+        ip = candidate;
         logger.getPropertyBundle()->play.dns.preNodeSelection = reason;
         TESSEL_LOGD(mInstanceId, "use real time ip: %s for host: %s, reason: %s", ip.c_str(), host.c_str(),
                     reason);
@@ -148,15 +274,7 @@ std::string TesselDNS::processPreNodeSelection(const std::string& host) {
         TESSEL_LOGD(mInstanceId, "pre node selection no result for host:%s", host.c_str());
         return answer("no_result");
     }
-    const auto ips = ipsAmong(nodes->second);
-    return answer("used", ips.empty() ? "" : ips.front());
-}
-
-std::vector<std::string> TesselDNS::ipsAmong(const std::vector<std::string>& texts) {
-    std::vector<std::string> ips;
-    for (const std::string& text : texts)
-        if (!text.empty() && TesselUtils::isIP(text)) ips.push_back(TesselUtils::removeSpaces(text));
-    return ips;
+    return answer("used", firstAlive(ipsAmong(nodes->second)));
 }
 
 void TesselDNS::reportChoice(const std::string& ip, const char* symbol) {

@@ -1,17 +1,25 @@
-// Chooses the server address for a player's next open, from what other services have found already. Each
-// choice goes into the reports with its source. The player asks in the order of the two operations, and turns
-// to TesselLocalDNSHelp when neither has an address.
+// Chooses the server address for a player's next open. These are asked, in this order:
+//
+//   1. the addresses that the host fixed for all players, then those for this one, then the stream's own
+//   2. the stream's server, where it would redirect to; else the node optimizer
+//   3. the nodes in the stream data, and the host's "SarnexKeySetRealtimeIP"
+//   4. the system's resolver, if the player is to look names up
+//
+// Each passes over the addresses that the play couldn't connect to. When none is left the URL keeps none, and
+// the engine goes by the host's name. When that fails too all count again, since one may have come back.
 #pragma once
 
 #include <cstdint>
+#include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace tesselplayer::module {
 
 class TesselConfig;
 
-// On the player's thread. Nothing here waits for the network.
+// On the player's thread. The choice goes into the player's URL record, and into the reports with its source.
 class TesselDNS {
 public:
     struct Result {
@@ -25,22 +33,39 @@ public:
     TesselDNS(const TesselDNS&) = delete;
     TesselDNS& operator=(const TesselDNS&) = delete;
 
+    // They answer whether there is an address. The first is asked by the preparation, the second at each open
+    // that has none yet; nothing here waits for the network.
+    bool useFixedAddress();
+    bool useFoundAddress();
+    // Waits up to waitMs for a look-up that is under way, and answers whether the name has resolved.
+    bool useResolvedAddress(int64_t waitMs);
+
+    // After an open that reached nobody. What led to that server is forgotten, and the next open chooses
+    // anew.
+    void onConnectFailed();
+    void forgetFailures() { mDead.clear(); }
+    // What is cached of how to reach the host. The play's address stays until the preparation runs again.
+    void forgetServer(const std::string& host);
+
     // The server's answer to the pre-redirect, else the node optimizer's choice, as the stream allows.
     Result requestNodeOptimizer(const std::string& url, const std::string& host);
     // The host's "SarnexKeySetRealtimeIP" or the nodes in the stream data; empty when there is none.
     std::string getRealtimeIP(const std::string& host);
 
-    // Lists from outside may hold anything, and the choice becomes the host of an address.
-    static std::vector<std::string> ipsAmong(const std::vector<std::string>& texts);
-
 private:
+    bool useFixed(const std::vector<std::string>& texts, const char* symbol);
     bool usePreRedirect(const std::string& url, Result& result);
     const char* useNodeOptimizer(Result& result);  // answers the source's name in the reports
     std::string processPreNodeSelection(const std::string& host);
     void reportChoice(const std::string& ip, const char* symbol);
 
+    std::string firstAlive(const std::vector<std::string>& ips) const;  // empty when all are dead
+    bool isDead(const std::string& ip, const std::string& port) const { return mDead.contains({ip, port}); }
+    std::vector<std::string> deadIps() const;  // on the URL's port
+
     const int32_t mInstanceId;
-    TesselConfig* const mConfig;  // owns this object
+    TesselConfig* const mConfig;                          // owns this object
+    std::set<std::pair<std::string, std::string>> mDead;  // by IP and port
 };
 
 }  // namespace tesselplayer::module

@@ -8,6 +8,7 @@
 #include "core/base/TesselLogLine.h"
 #include "core/base/TesselTime.h"
 #include "core/base/TesselUtils.h"
+#include "platform/host_connection.h"
 
 namespace tesselplayer::module {
 
@@ -19,6 +20,7 @@ constexpr int64_t kUpdateWhileUsedMs = 1800000;
 constexpr int64_t kLongestWaitMs = INT32_MAX;  // keeps the deadline within the clock's range
 
 std::vector<base::TesselInetAddress> resolveWithSystem(const std::string& host) {
+    platform::askNameServersEverySecond();
     int32_t error = 0;
     auto addresses = base::TesselInetAddress::resolve(host, static_cast<int32_t>(NetFamily::OTHER), &error);
     if (error != 0) addresses.clear();
@@ -52,6 +54,7 @@ std::vector<std::string> TesselLocalDNSHelp::gets(const std::string& host, NetFa
         if (ageMs <= kExpireMs) return read_l(host, family);
         TESSEL_LOGD(this, "ip expired, host: %s, expiredMs: %" PRId64, host.c_str(), ageMs);
         resolveLater_l(host, false);
+        if (entry->second.renewalHasFailed) return read_l(host, family);
     } else if (!mUnderWay.contains(host)) {
         TESSEL_LOGD(this, "current host not match, host: %s", host.c_str());
         return {};
@@ -128,6 +131,8 @@ void TesselLocalDNSHelp::resolveLater_l(const std::string& host, bool autoUpdate
 void TesselLocalDNSHelp::resolveNow(const std::string& host) {
     auto addresses = mSystem.resolve(host);
     std::lock_guard lock(mMutex);
+    if (const auto old = mCache.find(host); old != mCache.end())
+        old->second.renewalHasFailed = addresses.empty();
     if (!addresses.empty()) {
         const auto [entry, isNew] = mCache.try_emplace(host);
         entry->second.addresses = std::move(addresses);

@@ -33,7 +33,7 @@ public:
     ~TesselLocalDNSHelp() override;
 
     // Waits up to timeoutMs for a resolution that is under way, and starts none for an unknown host. After a
-    // failed renewal the answer is the old addresses.
+    // failed renewal the answer is the old addresses, at once, while the next one is under way.
     std::vector<std::string> gets(const std::string& host, NetFamily family, int64_t timeoutMs);
     std::string get(const std::string& host, NetFamily family, int64_t timeoutMs);  // the first, or empty
 
@@ -51,6 +51,7 @@ private:
         std::vector<base::TesselInetAddress> addresses;
         int64_t updatedMs = 0;
         int64_t lastUsedMs = 0;
+        bool renewalHasFailed = false;
     };
 
     void handleMessage(const base::TesselMessage& message) override;  // an automatic renewal is due

@@ -66,8 +66,10 @@ TEST_F(LocalDNS, KeepsRenewingAnOldAnswerAfterAFailure) {
     mNowMs = 600001;
     answer({});
     EXPECT_EQ(mDns.get("a", IPV4, kForever), "192.0.2.1");
+    for (const int64_t waitMs : {int64_t{0}, kForever}) EXPECT_EQ(mDns.get("a", IPV4, waitMs), "192.0.2.1");
     answer({"192.0.2.9"});
-    EXPECT_EQ(mDns.get("a", IPV4, kForever), "192.0.2.9");
+    while (mDns.isResolving("a")) std::this_thread::yield();
+    EXPECT_EQ(mDns.get("a", IPV4, 0), "192.0.2.9");
 }
 
 TEST(LocalDNSRenewal, GoesOnUntilNobodyHasAskedForHalfAnHour) {

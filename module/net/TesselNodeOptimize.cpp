@@ -88,11 +88,17 @@ std::vector<NodeInfo> parseNodeInfo(const void* logId, const TesselJSONObject& l
     return result;
 }
 
+bool isAmong(const std::vector<std::string>& ips, const std::string& ip) {
+    return std::ranges::find(ips, ip) != ips.end();
+}
+
 const NodeInfo* findNode(const std::map<std::string, std::vector<NodeInfo>>& cache, const std::string& domain,
-                         NetFamily family) {
+                         NetFamily family, const std::vector<std::string>& avoided) {
     const auto nodes = cache.find(domain);
     if (nodes == cache.end()) return nullptr;
-    const auto node = std::ranges::find(nodes->second, family, &NodeInfo::family);
+    const auto node = std::ranges::find_if(nodes->second, [&](const NodeInfo& candidate) {
+        return candidate.family == family && !isAmong(avoided, candidate.ip);
+    });
     return node == nodes->second.end() ? nullptr : &*node;
 }
 
@@ -106,7 +112,8 @@ public:
     void setOnlyHotDomains(bool onlyHotDomains) override;
     bool start(orvane::OrvaneNetworkClient* networkClient) override;
     void stop() override;
-    NodeInfo getOptimizeIp(const std::string& domain, NetFamily family) override;
+    NodeInfo getOptimizeIp(const std::string& domain, NetFamily family,
+                           const std::vector<std::string>& avoided) override;
 
 private:
     using Nodes = std::map<std::string, std::vector<NodeInfo>>;  // by domain
@@ -316,7 +323,8 @@ void Service::parseOptimizeResponse(uint64_t run, const std::string& response) {
     }
 }
 
-NodeInfo Service::getOptimizeIp(const std::string& domain, NetFamily family) {
+NodeInfo Service::getOptimizeIp(const std::string& domain, NetFamily family,
+                                const std::vector<std::string>& avoided) {
     const auto refuse = [this](NodeInfo::Result result, const char* reason) {
         TESSEL_LOGW(this, "%s", reason);
         return NodeInfo{.ip = {}, .result = result};
@@ -330,8 +338,8 @@ NodeInfo Service::getOptimizeIp(const std::string& domain, NetFamily family) {
     std::unique_lock lock(mMutex);
     const bool isRunning = mNetworkClient != nullptr;
     if (isRunning) {
-        const NodeInfo* node = findNode(mOptimizeCache[networkType], domain, family);
-        if (!node) node = findNode(mHttpDnsCache, domain, family);
+        const NodeInfo* node = findNode(mOptimizeCache[networkType], domain, family, avoided);
+        if (!node) node = findNode(mHttpDnsCache, domain, family, avoided);
         if (node) info = *node;
     }
     lock.unlock();
@@ -340,7 +348,9 @@ NodeInfo Service::getOptimizeIp(const std::string& domain, NetFamily family) {
 
     const char* source = info.domainParseType == NodeInfo::kOptimized ? "Optimize" : "HTTP DNS";
     if (info.ip.empty()) {
-        info.ip = TesselLocalDNSHelp::getInstance().get(domain, family, 0);
+        const auto ips = TesselLocalDNSHelp::getInstance().gets(domain, family, 0);
+        const auto ip = std::ranges::find_if_not(ips, [&](const auto& ip) { return isAmong(avoided, ip); });
+        if (ip != ips.end()) info.ip = *ip;
         if (!info.ip.empty()) info.result = NodeInfo::kFound;
         source = info.ip.empty() ? "NOT FOUND LOCAL DNS" : "LOCAL DNS";
     }

@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
 #include "api/include/OrvaneNetworkClient.h"
 #include "module/net/NetFamily.h"
@@ -41,7 +42,9 @@ public:
     virtual void stop() = 0;
 
     // The service's choice, else its own address, else what the library has cached from the system.
-    virtual NodeInfo getOptimizeIp(const std::string& domain, NetFamily family) = 0;
+    // Passes over the addresses to avoid.
+    virtual NodeInfo getOptimizeIp(const std::string& domain, NetFamily family,
+                                   const std::vector<std::string>& avoided = {}) = 0;
 
 protected:
     ~TesselNodeOptimize() = default;

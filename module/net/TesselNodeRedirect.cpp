@@ -1,13 +1,16 @@
 #include "module/net/TesselNodeRedirect.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cinttypes>
+#include <future>
 
 #include "core/base/TesselLogLine.h"
 #include "core/base/TesselURL.h"
 #include "core/base/TesselUtils.h"
 #include "core/json/TesselJSON.h"
 #include "module/stream/TesselSecrets.h"
+#include "platform/thread.h"
 
 namespace tesselplayer::module {
 
@@ -16,6 +19,7 @@ namespace {
 using base::TesselURL;
 
 constexpr size_t kMaxEntries = 50;
+constexpr std::chrono::seconds kLongestWait(1);
 constexpr int32_t kDefaultTtlSeconds = 300;
 
 std::string makeCacheKey(const std::string& url, const std::string& host) {
@@ -53,10 +57,34 @@ bool TesselNodeRedirect::doPreRedirect(orvane::OrvaneNetworkClient* networkClien
         return false;
     }
     base::TesselURLManager::appendQuery(request, {{"cdn_type", "dispatch"}});
+    const std::string authority = host + (request.port.empty() ? "" : ':' + request.port);
     networkClient->doRequest(request.toString(true, true, true).c_str(),
-                             host.empty() ? nullptr : host.c_str(), this,
+                             host.empty() ? nullptr : authority.c_str(), this,
                              rememberAskedHost(host.empty() ? request.host : host));
     return true;
+}
+
+void TesselNodeRedirect::askAhead(std::shared_ptr<orvane::OrvaneNetworkClient> client, const std::string& url,
+                                  const std::string& host) {
+    const std::string key = makeCacheKey(url, host);
+    const auto end = [this, key] {
+        std::lock_guard lock(mMutex);
+        mUnderWay.erase(key);
+    };
+    {
+        std::lock_guard lock(mMutex);
+        if (!mUnderWay.insert(key).second) return;  // whoever asked has waited
+    }
+    const auto answered = std::make_shared<std::promise<void>>();
+    const bool isAsked =
+        platform::startDetachedThread([this, client = std::move(client), url, host, end, answered]() mutable {
+            platform::setCurrentThreadName("pre-redirect");
+            doPreRedirect(client.get(), url, host);
+            client.reset();  // it is the host's, who must not find it in use later than need be
+            end();
+            answered->set_value();
+        });
+    isAsked ? static_cast<void>(answered->get_future().wait_for(kLongestWait)) : end();
 }
 
 void* TesselNodeRedirect::rememberAskedHost(const std::string& host) {

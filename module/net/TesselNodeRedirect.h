@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <list>
+#include <memory>
 #include <mutex>
 #include <set>
 #include <string>
@@ -48,6 +49,9 @@ public:
     // True when the client got the request. It may answer inside this call or later.
     bool doPreRedirect(orvane::OrvaneNetworkClient* networkClient, const std::string& url,
                        const std::string& host);
+    // The same on a thread of its own, for which it waits a moment: a late answer serves the next open.
+    void askAhead(std::shared_ptr<orvane::OrvaneNetworkClient> client, const std::string& url,
+                  const std::string& host);
     RedirectInfo getRedirectInfo(const std::string& url, const std::string& host, bool checkScheme,
                                  bool checkExtension, int64_t nowMs = base::TesselTime::nowMs()) const;
     bool removeRedirectInfo(const std::string& url, const std::string& host);  // false when there was none
@@ -70,6 +74,7 @@ private:
 
     mutable platform::Mutex mMutex;     // guards the members below
     std::list<CacheEntry> mCache;       // the oldest answer first
+    std::set<std::string> mUnderWay;    // keys of questions on threads of their own
     std::set<std::string> mAskedHosts;  // none is ever removed: a client may answer late, twice or not at all
 };
 

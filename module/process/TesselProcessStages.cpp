@@ -1,6 +1,7 @@
 #include "module/process/TesselProcessStages.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "core/base/TesselLogLine.h"
 #include "core/base/TesselUtils.h"
@@ -116,42 +117,9 @@ void appendQueries(TesselConfig& config) {
         url.appendQuery("302_direct_ip", "1", false);
 }
 
-std::vector<std::string> ipsIn(const TesselConfig::HostIpMap& map, const std::string& host) {
-    const auto ips = map.find(host);
-    return ips == map.end() ? std::vector<std::string>() : ips->second;
-}
-
-std::vector<std::string> designatedIps(const TesselConfig& config, const std::string& host) {
-    const auto params = config.getCurrentSDKParam();
-    const auto node = params->designatedNodeInfoMap.hosts.find(host);
-    if (node == params->designatedNodeInfoMap.hosts.end()) return {};
-    std::vector<std::string> ips = node->second.ips;
-    std::erase(ips, node->second.ip.value());
-    ips.insert(ips.begin(), node->second.ip);
-    return ips;
-}
-
-// False when the list has no IP.
-bool applyIps(TesselConfig& config, const std::vector<std::string>& texts, const char* symbol,
-              int32_t logId) {
-    const std::vector<std::string> ips = TesselDNS::ipsAmong(texts);
-    if (ips.empty()) return false;
-    TesselURLInfo& url = config.getURLInfo();
-    TESSEL_LOGD(logId, "host: %s, symbol: %s, ipList: [%s]", url.getHost().c_str(), symbol,
-                TesselUtils::join(ips, ", ").c_str());
-    url.setIp(ips.front());
-
-    config.getLoggerService().onSdkDnsAnalysisEnd(0, false);
-    const auto lockedReport = config.getLoggerService().getPropertyBundle();
-    lockedReport->play.dns.sdkLocalDnsResult = ips;
-    lockedReport->setServerIp(ips.front(), false);
-    lockedReport->setDnsSymbol(symbol);
-    return true;
-}
-
-// Always for the FLV address. The library's own client has the answer when this returns.
+// Always for the FLV address.
 void preRedirect(TesselConfig& config, int32_t logId) {
-    const auto client = config.getNetworkClient();
+    auto client = config.getNetworkClient();
     if (!client) {
         TESSEL_LOGW(logId, "networkClient is null");
         return;
@@ -160,7 +128,7 @@ void preRedirect(TesselConfig& config, int32_t logId) {
     const std::string host = url.host;
     if (const std::string ip = TesselLocalDNSHelp::getInstance().get(host, NetFamily::IPV4, 0); !ip.empty())
         url.setHost(ip);
-    TesselNodeRedirect::getInstance().doPreRedirect(client.get(), url.toString(true, true, true), host);
+    TesselNodeRedirect::getInstance().askAhead(std::move(client), url.toString(true, true, true), host);
 }
 
 }  // namespace
@@ -275,10 +243,7 @@ bool TesselDNSProcess::doProcess(TesselConfig* config) {
         return false;
     }
     TESSEL_LOGD(mId, "host: %s", host.c_str());
-    if (applyIps(*config, ipsIn(TesselConfig::getGlobalHostIpMap(), host), "global_app_dns", mId) ||
-        applyIps(*config, ipsIn(config->getUrlHostIpMap(), host), "player_app_dns", mId) ||
-        applyIps(*config, designatedIps(*config, host), "designated_dns", mId))
-        return true;
+    if (config->getDNS().useFixedAddress()) return true;
 
     if (config->getConfiguration().enableLiveDNS) TesselLocalDNSHelp::getInstance().preResolve(host, false);
     if (config->getCurrentSDKParam()->UseRedirected == 1) preRedirect(*config, mId);

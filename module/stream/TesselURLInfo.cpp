@@ -5,6 +5,7 @@
 
 #include "core/base/TesselLogLine.h"
 #include "core/base/TesselURL.h"
+#include "core/base/TesselUtils.h"
 
 namespace tesselplayer::module {
 
@@ -28,7 +29,9 @@ void TesselURLInfo::setIp(const std::string& ip) {
         return;
     }
     mIp = ip;
-    mHeaders["Host"] = mHost;
+    const bool isDefaultPort =
+        mPort == (base::TesselUtils::equalsIgnoreCase(mScheme, "https") ? "443" : "80");
+    mHeaders["Host"] = mHost + (isDefaultPort || mPort.empty() ? "" : ':' + mPort);
 }
 
 void TesselURLInfo::setPort(const std::string& port) {

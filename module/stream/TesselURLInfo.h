@@ -18,7 +18,8 @@ public:
     void setUrl(const std::string& url);
     const std::string& getOriginUrl() const { return mOriginUrl; }
 
-    // The address to connect to in place of the host, which then goes into the header "Host".
+    // The address to connect to in place of the host, which then goes into the header "Host", with the port
+    // unless that is the scheme's own. So set these two first.
     void setIp(const std::string& ip);
     const std::string& getIp() const { return mIp; }
     const std::string& getHost() const { return mHost; }
