@@ -257,6 +257,11 @@ void AudioGraph::updateAndNotifyStall() {
     }
 }
 
+// In slow motion a frame lasts longer, and what is queued can't be played faster any more.
+int32_t AudioGraph::maxQueued() const {
+    return std::max(static_cast<int32_t>(static_cast<float>(mMaxQueued) * std::min(mSpeed.load(), 1.f)), 1);
+}
+
 bool AudioGraph::isNodeRemovalSupported() {
     return input().format == output().format && !mChangesFrames && mSpeed == 1;
 }

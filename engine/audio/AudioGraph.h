@@ -49,6 +49,7 @@ private:
 
     void interrupt() override;
     bool isNodeRemovalSupported() override;
+    int32_t maxQueued() const override;
     void checkBuffer(AVBuffer* buffer) override;
     bool dataProcessing(AVBuffer* frame) override;
     void stopModule() override;

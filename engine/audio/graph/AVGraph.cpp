@@ -58,7 +58,7 @@ int AVGraph::process() {
     while (mDynamicallyAdded && !mHasBeenRead && goesOn()) waitForWake();
     prepareModule();
     while (goesOn()) {
-        if (queuedCount() >= mMaxQueued) {
+        if (queuedCount() >= maxQueued()) {
             waitForWake();
         } else if (!processNext()) {
             endRun();

@@ -34,6 +34,7 @@ protected:
     void interrupt() override;
 
     virtual bool isNodeRemovalSupported() = 0;
+    virtual int32_t maxQueued() const { return mMaxQueued; }
 
     // On the graph's thread. The first two take the buffer.
     virtual bool dataProcessing(AVBuffer* frame) = 0;  // false when the stream can't go on
