@@ -146,11 +146,12 @@ struct Unconfigured {
     size_t prefixBytes;    // 3 or 4: a start code; 0: the length
     bool hasSoundHeaders;  // of ADTS
     const char* md5;
+    bool hasOwnTags = false;  // the parameter sets
 
     // Each key frame brings the parameter sets.
     std::string picture(const test::FlvTag& tag, const NalFraming& record) const {
         std::vector<uint8_t> units;
-        if (tag.isKeyFrame()) units = record.parameterSets();
+        if (tag.isKeyFrame() && !hasOwnTags) units = record.parameterSets();
         EXPECT_TRUE(record.appendAnnexB(toBytes(tag.body).subspan(headerBytes), &units));
         std::string body = tag.body.substr(0, headerBytes);
         NalFraming::parse(codecId, {})->forEachUnit(units, [&](Bytes unit) {
@@ -178,6 +179,11 @@ struct Unconfigured {
             if (isPicture && tag.isConfiguration())
                 record = NalFraming::parse(codecId, toBytes(tag.body).subspan(5));
             if (tag.isConfiguration()) continue;
+            if (tag.isKeyFrame() && hasOwnTags) {
+                const std::string head = tag.body.substr(0, headerBytes);
+                changed.tags.push_back(
+                    {tag.type, tag.timeMs, head + std::string(asText(record->parameterSets()))});
+            }
             changed.tags.push_back({tag.type, tag.timeMs, isPicture ? picture(tag, *record) : sound(tag)});
         }
         return changed.bytes();
@@ -190,6 +196,7 @@ TEST(AVCodecer, DecodesTracksWithoutAConfiguration) {
         {"h264_aac.flv", CodecId::kH264, 5, 4, true, kAvcMd5},
         {"h264_aac.flv", CodecId::kH264, 5, 3, false, kAvcMd5},
         {"h264_aac.flv", CodecId::kH264, 5, 0, false, kAvcMd5},
+        {"h264_aac.flv", CodecId::kH264, 5, 4, false, kAvcMd5, true},
         {"hevc_aac_codec_id_12.flv", CodecId::kHevc, 5, 0, true, kHevcMd5},
         {"hevc_aac_codec_id_12.flv", CodecId::kHevc, 5, 4, true, kHevcMd5},
         {"vvc_aac_extended_header.flv", CodecId::kVvc, 8, 4, true, kVvcMd5},

@@ -468,6 +468,11 @@ TEST(FlvDemuxer, DamageGivesAnErrorOrASkippedPacket) {
          Demuxer::kEnd},
         {"pictures before the configuration", FlvFile{{picture(0), kConfiguration, picture(40)}}.bytes(), 1,
          Demuxer::kEnd},
+        {"endless parameter sets",
+         FlvFile{{{FlvTag::kVideo, 0,
+                   "\x17\1\0\0\0\0\0\0\1\x67"s + std::string(2 << 20, 'x') + "\0\0\1\x65picture"s}}}
+             .bytes(),
+         0, Demuxer::kEnd},
         {"nothing to play", start + useless + next, 1, error::kDamagedStream},
     };
     for (const auto& c : cases) {

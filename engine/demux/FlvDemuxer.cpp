@@ -315,21 +315,30 @@ int32_t FlvDemuxer::parseVideo(AVPacket* packet) {
     const bool hasFrames = packetType == kFrames || (isExtended && packetType == kFramesWithoutOffset);
     if (!hasFrames || !keepRest(packet, reader)) return kSkipped;
     mKeyFrames += frameType == kKeyFrame;
-    if (!format || format->extradata.empty() || beginsWithStartCode(format->extradata))
+    const bool isNew = !format || format->codecId != codecId;
+    if (isNew || format->extradata.empty() || beginsWithStartCode(format->extradata)) {
         giveStartCodes({packet->data, bytesOf(*packet).size()});
-    if (!format) {
-        if (frameType != kKeyFrame) return kSkipped;
-        const std::vector<uint8_t> parameterSets =
-            NalFraming::parse(codecId, {})->parameterSetsIn(bytesOf(*packet));
+        if (frameType == kKeyFrame && !takeParameterSets(codecId, bytesOf(*packet), isNew)) return kSkipped;
         // The configuration may follow the first key frame. After that the decoder reports that there is
         // none.
-        if (parameterSets.empty()) return mKeyFrames > 1 ? setVideoFormat(CodecId::kUnknown, {}) : kSkipped;
-        setVideoFormat(codecId, parameterSets);
+        if (!format) return mKeyFrames > 1 ? setVideoFormat(CodecId::kUnknown, {}) : kSkipped;
     }
     if (format->codecId != codecId) return kSkipped;
     packet->stream_index = AVSource::kVideo;
     if (frameType == kKeyFrame) packet->flags |= AV_PKT_FLAG_KEY;
     return kPacket;
+}
+
+// Without a configuration tag a key frame brings the parameter sets, or tags of their own do before it. False
+// when that is all that the packet holds.
+bool FlvDemuxer::takeParameterSets(int32_t codecId, Bytes packet, bool isNewTrack) {
+    const NalFraming framing = *NalFraming::parse(codecId, {});
+    const std::vector<uint8_t> own = framing.parameterSetsIn(packet);
+    const bool isPicture = own.empty() || framing.hasPicture(packet);
+    if (mParameterSets.size() + own.size() > kMaxConfigurationSize) mParameterSets.clear();
+    if (isNewTrack || !isPicture) mParameterSets.insert(mParameterSets.end(), own.begin(), own.end());
+    if (isPicture && !mParameterSets.empty()) setVideoFormat(codecId, std::exchange(mParameterSets, {}));
+    return isPicture;
 }
 
 int32_t FlvDemuxer::parseAudio(AVPacket* packet) {

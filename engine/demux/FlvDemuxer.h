@@ -51,6 +51,7 @@ private:
     int32_t parseVideo(AVPacket* packet);
     int32_t parseAudio(AVPacket* packet);
     int32_t parseScript(Bytes tag);
+    bool takeParameterSets(int32_t codecId, Bytes packet, bool isNewTrack);
     bool isUnconfigured(const AVPacket& sound);
     int32_t setVideoFormat(int32_t codecId, Bytes configuration);
     int32_t setFormat(int32_t kind, TrackFormat format);
@@ -65,6 +66,7 @@ private:
     std::optional<int64_t> mLastTimeMs;  // as the stream has it
     std::optional<int64_t> mStartMs;     // is taken off all times
     std::optional<int64_t> mLastPictureMs;
+    std::vector<uint8_t> mParameterSets;       // that wait for their picture
     uint32_t mSoundFlags = 0;                  // of the last tag
     int mKeyFrames = 0;                        // so far
     std::optional<int64_t> mFirstBareSoundMs;  // of AAC without a configuration

@@ -19,13 +19,13 @@ constexpr uint32_t kVvcIdrWithLeading = 7, kVvcIdrWithoutLeading = 8, kVvcGradua
 constexpr uint32_t kVvcOperatingPoint = 12, kVvcDecodingCapability = 13;
 constexpr uint32_t kVvcPrefixSei = 23, kVvcSuffixSei = 24;
 
-// The types of the parameter sets follow each other.
+// They follow each other.
 struct ParameterSetTypes {
-    uint32_t first, sequence, last;
+    uint32_t first, last;
 };
 constexpr ParameterSetTypes parameterSetTypes(int32_t codecId) {
-    if (codecId == CodecId::kH264) return {7, 7, 8};
-    return codecId == CodecId::kHevc ? ParameterSetTypes{32, 33, 34} : ParameterSetTypes{14, 15, 16};
+    if (codecId == CodecId::kH264) return {7, 8};
+    return codecId == CodecId::kHevc ? ParameterSetTypes{32, 34} : ParameterSetTypes{14, 16};
 }
 
 void appendUnit(Bytes unit, std::vector<uint8_t>* out) {
@@ -129,11 +129,16 @@ bool NalFraming::appendAnnexB(Bytes packet, std::vector<uint8_t>* out) const {
 std::vector<uint8_t> NalFraming::parameterSetsIn(Bytes packet) const {
     const ParameterSetTypes types = parameterSetTypes(mCodecId);
     std::vector<uint8_t> sets;
-    if (!hasUnitOf(packet, types.sequence, types.sequence)) return sets;
     forEachUnit(packet, [&](Bytes unit) {
         if (typeOf(unit) >= types.first && typeOf(unit) <= types.last) appendUnit(unit, &sets);
     });
     return sets;
+}
+
+bool NalFraming::hasPicture(Bytes packet) const {
+    constexpr uint32_t kLastAvcSlice = 5, kLastHevcSlice = 31, kLastVvcSlice = 11;
+    if (mCodecId == CodecId::kH264) return hasUnitOf(packet, 1, kLastAvcSlice);
+    return hasUnitOf(packet, 0, mCodecId == CodecId::kHevc ? kLastHevcSlice : kLastVvcSlice);
 }
 
 uint32_t NalFraming::typeOf(Bytes unit) const {

@@ -21,8 +21,9 @@ public:
     // Appends the packet with start codes.
     bool appendAnnexB(Bytes packet, std::vector<uint8_t>* out) const;
     const std::vector<uint8_t>& parameterSets() const { return mParameterSets; }  // with start codes
-    // Those that the packet itself has, in the same form. Empty when decoding can't begin with them.
+    // Those that the packet itself has, in the same form.
     std::vector<uint8_t> parameterSetsIn(Bytes packet) const;
+    bool hasPicture(Bytes packet) const;  // or a part of one
 
     // H.266 only: whether decoding can begin with the packet, and whether its picture is then the first to be
     // shown.
