@@ -64,9 +64,10 @@ void PlayerContext::forgetPlay() {
     retry->reset();
     config->getDNS().forgetFailures();
     mediaPlayer->forgetStreamOptions();
-    properties().getters.setInt("SarnexKeyGetVideoRendered", 0);
+    properties().getters.forgetStream();
     play = {};
     facts.play = {};
+    facts.play.resolution = state.resolution;
     config->chooseAnew(state.resolution);
 }
 

@@ -260,6 +260,15 @@ TEST_F(Reports, ReachTheHostsFolderWithoutTheStreamsKey) {
     }
 }
 
+TEST_F(Reports, HaveAFolderOfTheLibrarysOwnByDefault) {
+    const test::TemporaryFolder folder;
+    setenv("XDG_DATA_HOME", folder.path().c_str(), 1);
+    Orvane::setDesktopConfig(OrvaneDesktopConfig().setAid(7).setUniqueid("u"));
+    Orvane::cleanDesktopConfig();
+    unsetenv("XDG_DATA_HOME");
+    EXPECT_TRUE(std::filesystem::exists(folder.path() / "com.zq.orvane2" / "orvane" / "tallyx"));
+}
+
 TEST_F(Reports, GoToTheServerOfTheRemoteSettings) {
     struct Fetcher : IAppInfoFetcher {
         char* fetchAppInfo() override { return strdup(R"({"app_id": "7", "app_version": "1", "did": "9"})"); }

@@ -20,11 +20,13 @@ namespace notice = com::zq::qxm::notice;
 namespace error = com::zq::qxm::error;
 
 constexpr auto kReplay = OrvaneResolutionSwitchMethodReplay;
+const std::string kGet = "SarnexKeyGet";
 
 // What differs from one play to the next of new players too.
-const std::regex kVaryingNotices("^(Initialized|stall|gap|picture|audio|sound|device)");
+const std::regex kVaryingNotices("^(Initialized|stall|gap|picture|due|audio|sound|device)");
 const std::regex kMeasured(
-    "_(end|start|ts|axis|index|code)$|^start|time|latency|cost|size|speed|buffer|session|url|ip$|hash|count|"
+    "_(end|start|ts|axis|index|code)$|^start|time|latency|delay|cost|size|speed|buffer|session|url|ip$|hash|"
+    "count|"
     "p2p_flv|"
     "is_reuse_thread|elapse|duration|fps|stream_data|uuid");
 
@@ -39,7 +41,7 @@ struct Case {
     void (*watch)(UsedPlayer&) = [](UsedPlayer&) {};  // once it plays
 };
 
-class UsedPlayer : public PlayerTest, public WithParamInterface<Case> {
+class UsedPlayer : public PlayerTest {
 public:
     static const std::vector<Case> kCases;
 
@@ -61,6 +63,7 @@ protected:
     void setUp() {
         player->setConfig(config);
         player->setStartPlayResolution(OrvaneResolutionHD);
+        player->setProperty("SarnexKeyEnableVideoRenderMetaInfoCallback", 1);
     }
 
     void renewPlayer() {
@@ -107,25 +110,26 @@ protected:
         player->setPullControlMessageInfo(message.c_str());
     }
 
-    Record playNext() {
+    Record playNext(const Case& next) {
         test::LiveOrigin server({.joinAfterMs = 1500});
-        if (GetParam().deadPath) server.setAnswer(GetParam().deadPath, {.status = 404});
-        player->setStreamDataInfo(describeAt(server, GetParam().settings).c_str(), false);
+        if (next.deadPath) server.setAnswer(next.deadPath, {.status = 404});
+        player->setStreamDataInfo(describeAt(server, next.settings).c_str(), false);
         player->stop();
         settle();
         const size_t before = journal->lines().size();
         const size_t soundsBefore = journal->count("audio");
         answers.clear();
+        askAll();
         player->play();
         EXPECT_TRUE(await({"video"}));
         EXPECT_TRUE(eventually([&] { return journal->count("audio") > soundsBefore; }));
-        GetParam().watch(*this);
+        next.watch(*this);
         release();
 
         Record record;
         record.answers = answers;
         for (const auto& request : server.requests())
-            addNew(record.requests, request.target.substr(0, request.target.find("/live")));
+            addNew(record.requests, request.target.substr(0, request.target.find('?')));
         const Lines all = journal->lines();
         for (size_t i = before; i < all.size(); ++i)
             if (!std::regex_search(all[i], kVaryingNotices)) addNew(record.notices, all[i]);
@@ -133,6 +137,16 @@ protected:
             for (const std::string& key : event.keys())
                 if (!std::regex_search(key, kMeasured)) record.report[key] = event.optString(key, "");
         return record;
+    }
+
+    // What the getters say before the next play.
+    void askAll() {
+        for (const char* key : {"VideoWidth", "VideoRendered", "SupportTimeShift", "DravikMinTimeShift"})
+            answers.push_back(std::to_string(player->getIntProperty((kGet + key).c_str(), -1)));
+        for (const char* key :
+             {"CurPlayResolution", "StreamFormat", "FirstFrameBlockInfo", "StreamLog", "StreamBaseInfo",
+              "DebugInfoRoutinePlaying", "DebugInfoRealTimeStall", "DebugInfoRealTimeFirstFrame"})
+            answers.push_back(text((kGet + key).c_str()));
     }
 
     // A busy machine may take several attempts for one.
@@ -216,13 +230,79 @@ const std::vector<Case> UsedPlayer::kCases = {
      }},
     {"AStreamWithoutSound",
      [](UsedPlayer& t) { t.playFirst(R"({"DirectlyKeyJson": {"a": {"key": "x_42138", "value": 1}}})"); }},
+    {"AGlobalMute",
+     [](UsedPlayer& t) {
+         Orvane::setGlobalMute(true);
+         t.playFirst("{}");
+         Orvane::setGlobalMute(false);
+     },
+     "{}", nullptr,
+     [](UsedPlayer& t) {
+         t.onPlayerThread([&](PlayerContext& p) {
+             const int32_t isMute =
+                 p.mediaPlayer->getIntOption(module::MEDIA_PLAYER_OPTION_GLOBAL_MUTE_STATE, -1);
+             t.answers.push_back(std::to_string(isMute));
+         });
+     }},
+    {"ACallBetweenPublishers",
+     [](UsedPlayer& t) {
+         t.playFirst(R"({"EnableSkipAudioBalanceInLink": 1})");
+         t.say(notice::kSei, 1, 0, R"({"source": "QxPlovik", "app_data": {}})");
+     },
+     "{}", nullptr, [](UsedPlayer& t) { t.say(notice::kSei, 1, 0, R"({"ts": 1})"); }},
+
+    // Where does it begin?
+    {"PicturesOfALaterTime",
+     [](UsedPlayer& t) {
+         t.playFirst("{}");
+         EXPECT_TRUE(t.await({"picture", "picture", "picture"}));
+     },
+     R"({"DroppingRepeatingDataEnabled": 1, "EnableFrameNotifyOpt": 0})", nullptr,
+     [](UsedPlayer& t) {
+         EXPECT_TRUE(eventually([&] { return t.journal->count("due picture") > 0; }));
+         t.answers.push_back(t.journal->lines("due picture")[0]);
+     }},
+    {"ATimeShiftThatEndedInSoundOnly",
+     [](UsedPlayer& t) {
+         t.player->setSwitchTimeShift(120);
+         t.playFirst("{}");
+         t.player->switchResolution(OrvaneResolutionAO, kReplay);
+         EXPECT_TRUE(t.await({"switch ao"}));
+         t.player->setSwitchTimeShift(0);
+         t.player->setStartPlayResolution(OrvaneResolutionHD);
+     },
+     "{}", nullptr,
+     [](UsedPlayer& t) {
+         t.player->switchResolution(OrvaneResolutionSD, kReplay);
+         EXPECT_TRUE(t.await({"switch"}));
+     }},
+    {"AThresholdForSlowPictures",
+     [](UsedPlayer& t) {
+         t.playFirst(R"({"resolution": "1280x720", "ResolutionDegrade": {"Enabled": 1,
+             "StartUpResolutionDegradeTimeThresh": 1, "StartUpResolutionDegradeShortEdge": 720}})");
+     },
+     R"({"resolution": "1280x720",
+         "ResolutionDegrade": {"Enabled": 1, "StartUpResolutionDegradeShortEdge": 720}})"},
+
+    // What do its reports say?
+    {"ManySettings",
+     [](UsedPlayer& t) {
+         t.playFirst(R"({"NetworkAdapt": {"Enabled": 1, "HurryMillisecond": 1500, "HurrySpeed": 1.2},
+             "PlayingIntervalMs": 2000, "MinTimeShift": 7, "EnableRenderStall": 0, "FastOpenDuration": 900,
+             "AudioBalanceTargetLuft": -9, "EnableAudioBalanceBySei": 1, "EnableReportSessionStopToStop": 1})");
+         t.say(notice::kSei, 1, 0, R"({"loudness": {"sourceLuft": -20, "sourcePeak": -6}, "source": "x"})");
+         t.say(notice::kError, 1, error::kReceiveFailed);
+         EXPECT_TRUE(t.await({"video false"}));
+     }},
 };
 
-TEST_P(UsedPlayer, PlaysTheNextStreamLikeANewOne) {
-    const Record expected = playNext();
+class AfterPast : public UsedPlayer, public WithParamInterface<Case> {};
+
+TEST_P(AfterPast, PlaysTheNextStreamLikeANewOne) {
+    const Record expected = playNext(GetParam());
     renewPlayer();
     GetParam().past(*this);
-    const Record record = playNext();
+    const Record record = playNext(GetParam());
     EXPECT_EQ(record.requests, expected.requests);
     EXPECT_EQ(record.notices, expected.notices);
     EXPECT_EQ(record.answers, expected.answers);
@@ -232,8 +312,39 @@ TEST_P(UsedPlayer, PlaysTheNextStreamLikeANewOne) {
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(After, UsedPlayer, ValuesIn(UsedPlayer::kCases),
+INSTANTIATE_TEST_SUITE_P(UsedPlayer, AfterPast, ValuesIn(UsedPlayer::kCases),
                          [](const auto& info) { return info.param.name; });
+
+TEST_F(UsedPlayer, ReportsTheStreamThatPlaysAndNoneThatIsSetMeanwhile) {
+    test::LiveOrigin server({.joinAfterMs = 1500});
+    const std::string port = ":" + std::to_string(server.port());
+    playFirst("{}");
+    player->prepare(describeAt(server, R"({"FastOpenDuration": 900})").c_str(), OrvaneResolutionSD, nullptr);
+    engineSays(notice::kDemuxerVideoStall, 2000);
+    stopAndReport();
+    for (const Json& event : journal->events()) EXPECT_THAT(event.toString(), Not(HasSubstr(port)));
+    EXPECT_EQ(journal->events("play_stop").at(0).optInt("fast_open_gop_cache", -1), -1);
+
+    player->play();
+    ASSERT_TRUE(await({"video true"}));
+    EXPECT_THAT(server.requests().at(0).target, StartsWith("/main/sd"));
+}
+
+TEST_F(UsedPlayer, BeginsANewPlayWithANewStreamAfterItHasGivenUp) {
+    config.retryMaxCount = 0;
+    player->setConfig(config);
+    origin.setAnswer("/", {.status = 404});
+    player->setPlayUrl(origin.url("/live/h264_aac.flv").c_str());
+    player->play();
+    ASSERT_TRUE(await({"error -103"}));
+    origin.clearAnswers();
+    player->setPlayUrl(origin.url("/other/live/h264_aac.flv").c_str());
+    player->play();
+    ASSERT_TRUE(await({"stall end", "Stopped", "Playing", "video true"}));
+    release();
+    for (const Json& event : journal->events("session_start")) EXPECT_EQ(event.getInt("reason"), -200000);
+    EXPECT_EQ(journal->events("play_stop").size(), 2u);
+}
 
 }  // namespace
 }  // namespace tesselplayer::orvane

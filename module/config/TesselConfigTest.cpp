@@ -154,6 +154,19 @@ TEST(Config, ResetKeepsWhatTheHostSet) {
     EXPECT_STREQ(config.getConfiguration().projectKey, "key");
 }
 
+TEST(Config, ChoosesAnewFromTheStreamDataAsTheyWere) {
+    Player player;
+    TesselConfig& config = player.config;
+    config.setStreamData(streamData("a.tv"));
+    config.setChanged(false);
+    config.setLevel(TesselLevel::BACKUP, true);
+    config.getStreamInfo().disableResolution(TesselResolution::HD);
+    config.chooseAnew(TesselResolution::HD);
+    EXPECT_TRUE(config.isChanged());
+    EXPECT_EQ(config.getLevel(), TesselLevel::MAIN);
+    EXPECT_TRUE(config.getStreamInfo().hasResolution(TesselResolution::HD, TesselLevel::MAIN));
+}
+
 TEST(Config, KeepsWhatAProbeResultLacks) {
     Player player;
     const TesselConfig::ProbeResult& result = player.config.getProbeResult();

@@ -223,6 +223,12 @@ void TesselPropertyConfig::GetterTable::setString(std::string_view key, const st
     set(mStrings, key, value, {this, __func__});
 }
 
+void TesselPropertyConfig::GetterTable::forgetStream() {
+    for (const auto& [key, value] : kGetterInts)
+        if (key != "SarnexKeyGetOrvaneId" && key != "SarnexKeyGetEnableTextureRender") setInt(key, value);
+    for (const auto& [key, value] : kGetterStrings) setString(key, value);
+}
+
 int32_t TesselPropertyConfig::GetterTable::getInt(std::string_view key, int32_t defaultValue) const {
     return get(mInts, key, defaultValue, {this, __func__});
 }

@@ -44,6 +44,7 @@ public:
 
         void setInt(std::string_view key, int32_t value);
         void setString(std::string_view key, const std::string& value);
+        void forgetStream();  // sets what comes from one back to its default
 
         // A key that was never set has a default of its own; the caller's is for unknown keys.
         int32_t getInt(std::string_view key, int32_t defaultValue) const;

@@ -247,6 +247,18 @@ TEST(Process, AnEmptyGroupOfTheLineSwitchesTheCommonOneOff) {
     }
 }
 
+TEST(Process, LeavesTheLogToTheHostAfterAStreamThatChangedIt) {
+    const int32_t length = base::TesselLog::getMaxLogLength();
+    Preparation player;
+    for (const auto& [settings, expected] : {std::pair(R"({"Log": {"LogLength": 600}})", 600),
+                                             {R"({"Log": {"LogLength": 700}})", 700},
+                                             {"{}", length}}) {
+        player.setStream(kUrl, settings);
+        ASSERT_TRUE(player.run());
+        EXPECT_EQ(base::TesselLog::getMaxLogLength(), expected);
+    }
+}
+
 TEST(Process, PlaysRadioWithoutSync) {
     Preparation player;
     player.setStream("http://h/radio/a.flv", R"({"AVSyncConfig": {"DropFrameCount": 2}})");
