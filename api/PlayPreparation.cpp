@@ -8,6 +8,7 @@
 #include "core/base/TesselScopeTimer.h"
 #include "core/base/TesselUuid.h"
 #include "module/net/TesselFerrio.h"
+#include "module/net/TesselLocalDNSHelp.h"
 #include "player/TesselVideoRender.h"
 #include "report/TesselSessionId.h"
 
@@ -84,6 +85,10 @@ void PlayPreparation::doPrepare(const std::string& streamData, OrvaneResolution 
     if (!mPlayer.play.userPlayed) return prepareNow(settings, timeMs);
     mPlayer.next.prepareSettings = settings;
     mPlayer.facts.prepareState = PlayerFacts::kPrepared;
+    if (!mPlayer.config->getConfiguration().enableLiveDNS) return;
+    const TesselURL url(
+        mPlayer.streamToOpenNext().getUrl(toInternal(resolution), TesselLevel::MAIN, TesselFormat::FLV));
+    if (!url.host.empty()) TesselLocalDNSHelp::getInstance().preResolve(url.host, false);
 }
 
 void PlayPreparation::prepareNow(const std::string& settings, int64_t timeMs) {

@@ -122,7 +122,7 @@ void configNetTypeStrategy(const TesselOptionWriter& writer) {
 base::TesselJSONObject lineSwitchRules(const TesselConfig& config) {
     const TesselStreamInfoWrapper& stream = config.getStreamInfo();
     const base::TesselJSONObject rules = config.getCurrentSDKParam()->lineSwitch.object();
-    const bool areInForce = rules.optInt("enable", 0) == 1 && stream.getStreamMode() == "Forward" &&
+    const bool areInForce = rules.optBool("enable", false) && stream.getStreamMode() == "Forward" &&
                             !stream.getLine(TesselLevel::MAIN).empty() &&
                             !stream.getLine(TesselLevel::BACKUP).empty();
     return areInForce ? rules : base::TesselJSONObject();
