@@ -130,6 +130,28 @@ def tracks(play):
             yield f"{name}: first picture, sound after picture", f"{ms(shown, 'never')}, {ms(offset)}"
 
 
+def absences(play):
+    """Servers, and lists as those of the faults."""
+    scripts = {
+        "sound never comes": ("tracks / 5 600000 0", []),
+        "sound pauses for 1 s, then for 5 s": (None, ["without sound", 1, "without nothing", 4,
+                                                      "without sound", 5, "without nothing"]),
+        "pictures leave the server 1.8 s after their sound": ("late / 1800", []),
+        "pictures leave the server 4 s after their sound": ("late / 4000", []),
+    }
+    for name, (server, script) in scripts.items():
+        with play(server=server) as p:
+            start = time.monotonic()
+            perform(script + [12], p)
+            yield f"{name}: picture stands, sound after picture in the end", \
+                f"{ms(p.viewer.longest_standstill(start), 'for good')}, {ms(p.worst_offset(time.monotonic() - 4))}"
+
+
+def perform(script, play):
+    for step in script:
+        time.sleep(step) if isinstance(step, int) else play.origin.tell(step)
+
+
 def faults(play):
     """Each is a list of commands for the origin, and of seconds to wait."""
     scripts = {
@@ -146,8 +168,7 @@ def faults(play):
     for name, script in scripts.items():
         with play(backup="backup" in name) as p:
             start = p.settle()
-            for step in script:
-                time.sleep(step) if isinstance(step, int) else p.origin.tell(step)
+            perform(script, p)
             yield f"{name}: picture stands", ms(p.viewer.longest_standstill(start), "for good")
             offsets += p.viewer.sound_offsets(time.monotonic() - 3)
     yield "sound after picture after these faults, worst", ms(max(offsets, key=abs, default=None))
@@ -188,7 +209,7 @@ def catch_up(play):
 
 
 MEASURES = {measure.__name__: measure
-            for measure in (start_up, steady, cost, new_codecs, tracks, faults, in_step, catch_up)}
+            for measure in (start_up, steady, cost, new_codecs, tracks, absences, faults, in_step, catch_up)}
 
 
 def main():

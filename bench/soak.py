@@ -35,6 +35,8 @@ TROUBLES = [
     "without video, 2..5, restart, 1, without nothing",
     "without video, 4..14, rule, without nothing",
     "without sound, 4..14, rule, without nothing",
+    "without sound, 1, without nothing, 1, without sound, 1, without nothing",
+    "without video, 1, without nothing, 2, without sound, 2..6, without nothing",
     "guests 0, stray video 500..9000, 2, guests 2",
     "guests 0, stray video -9000..-500, 2, guests 2",
     "guests 0, stray sound 500..9000, 2, guests 2",
@@ -59,6 +61,7 @@ SERVERS = [
     "tracks / 1 1000..4000 0",
     "tracks / 4 0 1000..4000",
     "within /",
+    "late / 1000..4000",
 ]
 HOST_COMMANDS = {"switch", "pause", "play", "stop", "guests", "clock"}
 

@@ -296,11 +296,10 @@ void AudioOutlet::checkRenderStall(const WrittenFrame& frame) {
     const int64_t nowMs = av_gettime_ms();
     const int64_t lastMs = std::exchange(mRun.lastWriteMs, nowMs);
     mLastRenderTimeMs = av_gettime_wallclock_ms();
-    // Some codecs have frames that last longer than the threshold.
-    int64_t toleratedMs = std::max<int64_t>(mRenderStallThresholdMs, std::lround(2 * frame.durationMs));
-    // Nor is a pause in the stream's own time a gap.
+    // Some codecs have frames that last longer than the threshold, and some streams pause their sound.
     const int64_t stepMs = mLastPts < 0 ? 0 : frame.ptsMs - mLastPts;
-    if (stepMs > toleratedMs) toleratedMs += stepMs;
+    const int64_t toleratedMs =
+        std::max<int64_t>({mRenderStallThresholdMs, std::lround(2 * frame.durationMs), 2 * stepMs});
     if (!mEnableRenderStall || lastMs < 0 || nowMs - lastMs <= toleratedMs) return;
     AV_LOGI(this, "audio render stall, interval larger than %d ms", mRenderStallThresholdMs.load());
     notifyRenderStall(nowMs - lastMs);

@@ -163,7 +163,7 @@ void AVDecoder::pushFrame(AVBuffer* buffer) {
     mFailures = 0;
     mKind = mCodecer->kind();
     if (!hasDecoded()) mFirstDecodedTime = av_gettime_wallclock_ms();
-    mStalls.step(*this);
+    mStalls.step(*this, static_cast<AVFrame*>(buffer->data())->*kFrameDuration);
     if (!isWanted()) {
         buffer->release();
         return;
@@ -178,7 +178,7 @@ void AVDecoder::waitForRoom(int64_t notBeforeMs) {
     while (isWanted() && isFull()) waitForWake();
     while (isWanted() && leftMs() > 0) waitForWake(static_cast<int32_t>(leftMs()));
     mStalls.forgive();  // waiting for the reader is no stall
-    mStalls.step(*this);
+    mStalls.step(*this, 0);
 }
 
 int32_t AVDecoder::read(AVBuffer** out, uint32_t key) {

@@ -198,7 +198,6 @@ bool AVFormater::admit(Run& run, AVPacket* packet) {
     FormaterTrack& track = packet->stream_index == kVideo ? mVideo : mAudio;
     mBytesDemuxed += packet->size;
     if (mSeekFirstPacketTime == 0 && mSeekDoneTime != 0) mSeekFirstPacketTime = av_gettime_wallclock_ms();
-    track.stalls.step(*this);
     if (run.dropsCorrupt && packet->flags & AV_PKT_FLAG_CORRUPT) return false;
 
     if (run.timeline && !run.demuxer->isSeekable()) {
@@ -209,6 +208,7 @@ bool AVFormater::admit(Run& run, AVPacket* packet) {
         noteJump(run, track, packet->dts);
     }
     compareTracks(run, track, packet->dts);
+    track.stalls.step(*this, packet->dts - track.lastDts.value_or(packet->dts));
     run.presence.add(track.kind, packet->dts);
     for (FormaterTrack* each : {&mVideo, &mAudio}) each->isAbsent = run.presence.isAbsent(each->kind);
     if (run.dropsRollback && track.lastDts && packet->dts < *track.lastDts) return false;

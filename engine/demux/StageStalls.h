@@ -21,7 +21,8 @@ public:
     // The next step begins anew: what lies before it was no stall.
     void forgive() { mHasStepped = false; }
 
-    void step(AVNode& node) {
+    // What the stream's own time has between two steps is no stall either.
+    void step(AVNode& node, int64_t streamMs) {
         for (int i = 0; i < 2; ++i) {
             const Report& report = mReports[i];
             StallCounter& counter = mCounters[i];
@@ -32,7 +33,7 @@ public:
                 continue;
             }
             counter.restart();
-            if (counter.hasStalled())
+            if (counter.hasStalled() && counter.gap() > 2 * streamMs)
                 node.post(report.messageKind, report.notice, static_cast<int32_t>(counter.gap()));
         }
         mHasStepped = true;

@@ -263,6 +263,17 @@ TEST(Pacing, TextsFillTheQueuesAsPicturesDo) {
     EXPECT_GE(av_gettime_ms() - startMs, kFastestMs);
 }
 
+// A slide show, or a camera that sends little.
+TEST(Pacing, TakesPicturesThatLastLongForNoStall) {
+    test::LiveOrigin origin;
+    origin.addFile("keys.flv", sampleWithout([](const FlvTag& tag) {
+                       return tag.type == FlvTag::kVideo && !tag.isKeyFrame();
+                   }));
+    TestPlay play(origin.url("/live/keys.flv"), liveOptions());
+    ASSERT_TRUE(play.start().awaitMorePictures(6));
+    EXPECT_EQ(play.record().count(notice::kVideoRenderStall), 0u);
+}
+
 TEST(Pacing, ShowsOnlyTheShareOfPicturesThatTheHostAllows) {
     const std::pair<TestOptions, int> cases[] = {
         {{{option::kSetMaxFps, 25}}, 25},

@@ -279,8 +279,7 @@ void VideoOutlet::reportShown(int64_t pts, int64_t stepMs) {
     mFirstPictureShown = true;
 
     // A gap in the stream's own time is none.
-    const int64_t thresholdMs = mRenderStallThresholdMs;
-    const int64_t toleratedMs = thresholdMs + (stepMs > thresholdMs ? stepMs : 0);
+    const int64_t toleratedMs = std::max<int64_t>(mRenderStallThresholdMs, 2 * stepMs);
     if (mEnableRenderStall && !isGapExcused && gapMs > toleratedMs &&
         !isSilencedBy(option::kEnableIgnoreBackgroundRenderstall)) {
         notifyRenderStall(gapMs);
