@@ -225,16 +225,18 @@ int64_t PlaybackLoop::picturesInHandMs(int64_t pts) {
     return pts + levels().video.cachedMs - mVideo.queuedMs() - mClock.getTime();
 }
 
-// A picture that has come late, and not waited here, is no later than those that follow.
+// A picture that has come late, and not waited here, is no later than those that follow. But after a gap the
+// decoder first hands out what it has kept from before it, while newer ones have come already.
 bool PlaybackLoop::isPictureLateForGood(int64_t pts) {
     const bool isLate = isDrivenBySound() && mClock.isFollowing(kSoundDrivesForMs) && isRelated(pts) &&
-                        picturesInHandMs(pts) < -kOutOfStepMs;
+                        picturesInHandMs(pts) < -kOutOfStepMs &&
+                        newestPts() < mClock.getTime() + kPicturesInHandMs;
     if (!isLate) {
-        mPlayInfo.picturesLateFromPts.reset();
+        mPlayInfo.picturesLateSinceMs.reset();
         return false;
     }
-    if (!mPlayInfo.picturesLateFromPts) mPlayInfo.picturesLateFromPts = pts;
-    return pts - *mPlayInfo.picturesLateFromPts >= kOutOfStepForMs;
+    if (!mPlayInfo.picturesLateSinceMs) mPlayInfo.picturesLateSinceMs = mNowMs;
+    return mNowMs - *mPlayInfo.picturesLateSinceMs >= kOutOfStepForMs;
 }
 
 // The time goes back to the pictures, and on with them until the sound's turn has come again.
@@ -244,7 +246,7 @@ void PlaybackLoop::holdSound(int64_t pts) {
     mNode.holdSound(true);
     const int64_t soundPts = mClock.getTime();
     mPlayInfo.soundHeldAtPts = soundPts;
-    mPlayInfo.picturesLateFromPts.reset();
+    mPlayInfo.picturesLateSinceMs.reset();
     mClock.setTime(soundPts - backMs);
 }
 

@@ -82,7 +82,7 @@ private:
         std::optional<AVStreamPreRenderMotion> preRender;  // until playback begins
         std::optional<SkipManager> skip;
         std::optional<int64_t> soundHeldAtPts;       // until the pictures have got there
-        std::optional<int64_t> picturesLateFromPts;  // since when all have come after their sound
+        std::optional<int64_t> picturesLateSinceMs;  // all have come after their sound
         std::optional<int64_t> skippedToPts;         // until the clock has got there
         bool soundIsMissing = false;                 // playback goes on by the pictures
         int64_t lastCatchUpMs = 0;
