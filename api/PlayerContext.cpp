@@ -66,7 +66,7 @@ void PlayerContext::forgetPlay() {
     mediaPlayer->forgetStreamOptions();
     properties().getters.forgetStream();
     play = {};
-    facts.play = {};
+    facts.play = PlayerFacts::Play();
     facts.play.resolution = state.resolution;
     config->chooseAnew(state.resolution);
 }
