@@ -1,6 +1,7 @@
 #include "api/AwaitedCall.h"
 
 #include <algorithm>
+#include <cassert>
 #include <chrono>
 #include <mutex>
 #include <ranges>
@@ -66,6 +67,7 @@ void AwaitedCall::wait() {
 
 // The call for this thread, if there is one, on which its own wait depends.
 std::shared_ptr<AwaitedCall> AwaitedCall::findInRing_l(uint32_t threadId) {
+    assert(waits().mutex.isHeld());
     uint32_t caller = threadId;
     for (size_t steps = 0; steps < waits().calls.size(); ++steps) {
         // A thread that waits in a nested notice waits for the latest.

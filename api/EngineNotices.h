@@ -1,6 +1,7 @@
 // Receives what the media player reports, and hands each notice to whom it concerns.
 #pragma once
 
+#include <cassert>
 #include <cstdint>
 #include <string>
 
@@ -41,7 +42,10 @@ private:
     void onError(MediaPlayer* player, int64_t code, int64_t detail) override;
     void onMediaPlayerRelease(MediaPlayer* player) override;
 
-    bool isCurrent(const MediaPlayer* player) const { return player == mPlayer.mediaPlayer.get(); }
+    bool isCurrent(const MediaPlayer* player) const {
+        assert(mPlayer.thread.isCurrent());
+        return player == mPlayer.mediaPlayer.get();
+    }
     void steerPlay(int32_t what, int64_t value);
     void feedReports(int32_t what, int64_t value);
     void onOutOfSyncEnd(int64_t pts);

@@ -1,5 +1,6 @@
 #include "api/OrvaneImpl.h"
 
+#include <cassert>
 #include <cinttypes>
 #include <cstdlib>
 #include <cstring>
@@ -97,6 +98,7 @@ void OrvaneImpl::waitForInit() {
 }
 
 OrvaneImpl::~OrvaneImpl() {
+    assert(!mPlayer.thread.isCurrent());
     TESSEL_LOGI(mPlayer.id, "API > ~OrvaneImpl()");
     waitForInit();
     mPlayer.thread.close([this] {

@@ -1,5 +1,6 @@
 #include "api/PlayControl.h"
 
+#include <cassert>
 #include <cinttypes>
 #include <utility>
 
@@ -89,6 +90,7 @@ void PlayControl::resume() {
 }
 
 void PlayControl::stop(const char* callApi) {
+    assert(mPlayer.thread.isCurrent());
     if (mPlayer.play.userPlayed) return doStop(true, callApi);
     TESSEL_LOGD(mPlayer.id, "player is not playing, callApi: %s", callApi);
 }
@@ -99,6 +101,7 @@ void PlayControl::destroy(const char* callApi) {
 }
 
 void PlayControl::reopen(const char* callApi, int32_t sessionReason, const std::function<void()>& change) {
+    assert(mPlayer.thread.isCurrent());
     if (!mPlayer.play.userPlayed || mPlayer.play.paused) {
         TESSEL_LOGD(mPlayer.id, "player is not playing, callApi: %s", callApi);
         if (mPlayer.play.paused) mPlayer.play.reopenOnResume = sessionReason;

@@ -1,5 +1,6 @@
 #include "api/PlayerContext.h"
 
+#include <cassert>
 #include <utility>
 
 #include "api/PublicChoices.h"
@@ -77,6 +78,7 @@ TesselStreamInfoWrapper PlayerContext::streamToOpenNext() const {
 }
 
 void PlayerContext::setStatus(OrvaneStatus status) {
+    assert(thread.isCurrent());
     TESSEL_LOGD(id, "onStatusChanged status: %s", statusName(status));
     if (play.paused && status != OrvaneStatusPaused) return;
     if (facts.status.exchange(status) == status) return;

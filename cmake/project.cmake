@@ -20,7 +20,8 @@ elseif(SANITIZE)
     message(FATAL_ERROR "SANITIZE is address or thread, not ${SANITIZE}")
 endif()
 if(sanitizer)
-    target_compile_options(project_flags INTERFACE ${sanitizer} -fno-omit-frame-pointer -g1)
+    # Whatever the build type is, the assertions help to find faults.
+    target_compile_options(project_flags INTERFACE ${sanitizer} -fno-omit-frame-pointer -g1 -UNDEBUG)
     target_link_options(project_flags INTERFACE ${sanitizer})
 endif()
 

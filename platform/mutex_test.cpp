@@ -5,6 +5,8 @@
 #include <string>
 #include <thread>
 
+#include "platform/lock_check.h"
+
 namespace platform {
 namespace {
 
@@ -82,6 +84,20 @@ TEST(Mutex, KnowsWhoHoldsIt) {
     std::thread([&] { EXPECT_FALSE(mutex.isHeld()); }).join();
 }
 #endif
+
+// What the assertions rely on. The library's own mutexes answer by themselves.
+TEST(LockCheck, TellsTheThreadThatHoldsAStandardMutex) {
+    std::mutex mutex;
+    std::condition_variable condition;
+    EXPECT_FALSE(isHeld(mutex));
+    std::unique_lock lock(mutex);
+    EXPECT_TRUE(isHeld(mutex));
+    std::thread([&] { EXPECT_FALSE(isHeld(mutex)); }).join();
+    condition.wait_for(lock, std::chrono::milliseconds(1));
+    EXPECT_TRUE(isHeld(mutex));
+    lock.unlock();
+    EXPECT_FALSE(isHeld(mutex));
+}
 
 }  // namespace
 }  // namespace platform

@@ -3,10 +3,12 @@
 #include <signal.h>
 #include <time.h>
 
+#include <cassert>
 #include <chrono>
 #include <filesystem>
 #include <set>
 
+#include "platform/lock_check.h"
 #include "platform/process_service.h"
 
 namespace quillon {
@@ -79,6 +81,7 @@ QuillonWrapperBase::UploadResult QuillonWrapperBase::UploadRivlog(const std::str
 }
 
 QuillonWrapperBase::UploadResult QuillonWrapperBase::moveLogInto_l(const std::string& directory) {
+    assert(platform::isHeld(mMutex));
     std::error_code error;
     if (!mFile || fs::is_empty(mFile->path(), error) || error) return {};
     const auto now = std::chrono::system_clock::now().time_since_epoch();

@@ -1,12 +1,14 @@
 #include "report/TesselFrameDelayMetrics.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cinttypes>
 #include <ranges>
 
 #include "core/base/TesselLogLine.h"
 #include "core/json/TesselJSON.h"
 #include "module/net/TesselNTPClient.h"
+#include "platform/lock_check.h"
 
 namespace tesselplayer::module {
 
@@ -30,6 +32,7 @@ void TesselFrameDelayMetrics::setWindowMs(int32_t windowMs) {
 }
 
 TesselFrameDelayMetrics::Frame* TesselFrameDelayMetrics::find_l(int64_t pts) {
+    assert(platform::isHeld(mMutex));
     const auto frame = std::ranges::find(mFrames.rbegin(), mFrames.rend(), pts, &Frame::pts);
     return frame == mFrames.rend() ? nullptr : &*frame;
 }

@@ -1,6 +1,7 @@
 // Coding quadtree, coding units and transform trees (H.265 7.3.8.4 to 7.3.8.10).
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <cstdlib>
 
 #include "codec/hevc/ctu.h"
@@ -119,6 +120,7 @@ int decode_transform_unit(HEVRIX_CONTEXT* context, const TRANSFORM_NODE& node, b
 
     const bool predicts = is_intra && !context->stats_mode;
     if (predicts) {
+        assert(context->num_waiting_units == 0);  // else the neighbours' samples are those of another picture
         context->intra_avail = derive_intra_avail(context, node.x, node.y, 1 << node.log2_size);
         context->dsp_intra.pred_block[node.log2_size - 2](context, node.x, node.y, 0);
     }

@@ -1,10 +1,12 @@
 // The order of the loop filters behind a CTU that has just been decoded.
 #include <algorithm>
+#include <cassert>
 
 #include "codec/hevc/ctu.h"
 #include "codec/hevc/dsp/deblock.h"
 
 void filter_ctu(HEVRIX_CONTEXT* context) {
+    assert(context->num_waiting_units == 0);
     const int size = context->CtbSizeY, address = context->ctb_addr_rs;
     const int x = context->ctb_x, x0 = x * size, y0 = context->ctb_y * size;
     const bool is_last = x == context->PicWidthInCtbsY - 1;

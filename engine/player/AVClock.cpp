@@ -1,7 +1,10 @@
 #include "engine/player/AVClock.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
+
+#include "platform/lock_check.h"
 
 namespace com::zq::qxm::player {
 
@@ -13,6 +16,7 @@ constexpr double kCorrectedShare = 0.125;
 }  // namespace
 
 double AVClock::runningTime_l(int64_t nowMs) const {
+    assert(platform::isHeld(mMutex));
     if (mPaused) return mPosition.timeMs;
     return mPosition.timeMs + static_cast<double>(nowMs - mPosition.atMs) * mSpeed * mStartCoefficient;
 }

@@ -1,5 +1,6 @@
 #include "engine/player/AVNode.h"
 
+#include <cassert>
 #include <limits>
 
 #include "runtime/engine/AVHandler.h"
@@ -123,6 +124,7 @@ int32_t AVNode::write(AVBuffer* buffer) {
 }
 
 void AVNode::waitForWake(int64_t limitMs) {
+    assert(mThread.isCurrentThread());
     plinthkit::ScopedLock lock(mSleep.mutex());
     mSleep.sleepLocked(limitMs);
 }

@@ -1,6 +1,7 @@
 #include "module/net/TesselLocalDNSHelp.h"
 
 #include <algorithm>
+#include <cassert>
 #include <chrono>
 #include <cinttypes>
 
@@ -110,6 +111,7 @@ void TesselLocalDNSHelp::remove(const std::string& host) {
 }
 
 std::vector<std::string> TesselLocalDNSHelp::read_l(const std::string& host, NetFamily family) {
+    assert(mMutex.isHeld());
     const auto entry = mCache.find(host);
     if (entry == mCache.end()) return {};
     entry->second.lastUsedMs = mSystem.nowMs();
@@ -120,6 +122,7 @@ std::vector<std::string> TesselLocalDNSHelp::read_l(const std::string& host, Net
 }
 
 void TesselLocalDNSHelp::resolveLater_l(const std::string& host, bool autoUpdate) {
+    assert(mMutex.isHeld());
     if (!mUnderWay.try_emplace(host, 1).second) return;
     mHandler->post([this, host, autoUpdate] {
         resolveNow(host);

@@ -1,6 +1,7 @@
 // The blocking queue between the engine's threads.
 #pragma once
 
+#include <cassert>
 #include <chrono>
 #include <condition_variable>
 #include <cstdint>
@@ -9,6 +10,7 @@
 #include <mutex>
 #include <utility>
 
+#include "platform/lock_check.h"
 #include "runtime/engine/AVConfig.h"
 #include "runtime/engine/AVLogger.h"
 #include "runtime/engine/AVNumbers.h"
@@ -143,8 +145,11 @@ public:
     Position end() { return mItems.end(); }                                           // locked
 
     // Whether a reader would find nothing.
-    bool isEmpty() const { return mItems.empty() || (mThreshold > 0 && count() <= mThreshold); }  // locked
-    int64_t count() const { return static_cast<int64_t>(mItems.size()); }                         // locked
+    bool isEmpty() const { return count() == 0 || (mThreshold > 0 && count() <= mThreshold); }  // locked
+    int64_t count() const {                                                                     // locked
+        assert(platform::isHeld(mMutex));
+        return static_cast<int64_t>(mItems.size());
+    }
 
     // Wakes a reader even when nothing has come.
     void signalReader(bool takeLock) {
@@ -194,6 +199,7 @@ private:
 
     // Nodes are kept, so that a list in steady use allocates nothing.
     int insert(Position next, T& item) {
+        assert(platform::isHeld(mMutex));
         if (!item) return -1;
         if (mSpareNodes.empty()) mSpareNodes.emplace_back();
         mSpareNodes.front() = std::exchange(item, nullptr);
@@ -201,6 +207,7 @@ private:
         return 0;
     }
     T take(Position position) {
+        assert(platform::isHeld(mMutex));
         T item = *position;
         mSpareNodes.splice(mSpareNodes.begin(), mItems, position);
         return item;

@@ -1,6 +1,7 @@
 #include "runtime/engine/AVLooper.h"
 
 #include <algorithm>
+#include <cassert>
 #include <chrono>
 
 #include "runtime/engine/AVLogger.h"
@@ -36,6 +37,7 @@ AVLooper::AVLooper(bool directSend) {
 }
 
 AVLooper::~AVLooper() {
+    assert(!mRunning);  // it was closed, or never opened
     AVTraceScope trace(AVTraceScope::kExit, AVTraceScope::kLifetime, 0, this, kLogFile,
                        "virtual com::zq::qxm::AVLooper::~AVLooper", __LINE__, nullptr);
 }

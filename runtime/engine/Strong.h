@@ -6,6 +6,7 @@
 #pragma once
 
 #include <atomic>
+#include <cassert>
 #include <cstddef>
 #include <cstdint>
 #include <type_traits>
@@ -25,6 +26,7 @@ public:
     int32_t decRef(bool deleteAtZero = true) const {
         // Release: what this holder wrote; acquire: the last holder sees it all before it deletes.
         const int32_t left = mCount.fetch_sub(1, std::memory_order_acq_rel) - 1;
+        assert(left >= 0);  // else somebody has released it twice
         if (left == 0 && deleteAtZero) delete this;
         return left;
     }

@@ -1,9 +1,11 @@
 #include "runtime/kit/Mutex.h"
 
 #include <pthread.h>
+#include <cassert>
 
 #include <algorithm>
 
+#include "platform/lock_check.h"
 #include "runtime/kit/WaitEvent.h"
 
 namespace com::zq::plinthkit {
@@ -11,10 +13,12 @@ namespace com::zq::plinthkit {
 // std::condition_variable waits with a std::mutex only, and std::condition_variable_any allocates one of its
 // own, so these waits join the two native handles.
 void CondVar::wait(Mutex& mutex) {
+    assert(platform::isHeld(mutex.mMutex));
     pthread_cond_wait(mCondition.native_handle(), mutex.mMutex.native_handle());
 }
 
 bool CondVar::waitUntil(Mutex& mutex, TimePoint<Clock::Steady> deadline) {
+    assert(platform::isHeld(mutex.mMutex));
     const int64_t ns = std::max<int64_t>((deadline - TimePoint<Clock::Steady>()).toNanoseconds(), 0);
     const timespec end{static_cast<time_t>(ns / 1'000'000'000), static_cast<long>(ns % 1'000'000'000)};
     return pthread_cond_clockwait(mCondition.native_handle(), mutex.mMutex.native_handle(), CLOCK_MONOTONIC,

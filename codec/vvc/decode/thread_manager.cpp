@@ -1,8 +1,10 @@
 #include "codec/vvc/decode/thread_manager.h"
 
+#include <cassert>
 #include <system_error>
 
 #include "codec/vvc/api/log.h"
+#include "platform/lock_check.h"
 
 vvrix_thread_manager::~vvrix_thread_manager() {
     {
@@ -83,6 +85,7 @@ void vvrix_thread_manager::work() {
 }
 
 vvrix_thread_manager::assignment vvrix_thread_manager::find_task_l(const assignment& previous) const {
+    assert(platform::isHeld(mLock));
     // A worker stays with its lane while another is free for the filters. Else they go first: their samples
     // are in its cache, and other pictures wait for them.
     const bool has_idle_workers = mBusy + 1 < mLimit;
@@ -102,6 +105,7 @@ void vvrix_thread_manager::wake_worker_l() {
 }
 
 void vvrix_thread_manager::remove_finished_l() {
+    assert(platform::isHeld(mLock));
     std::erase_if(mJobs, [](const vvrix_picture_job* job) { return job->is_finished(); });
     mJobFinished.notify_all();
 }

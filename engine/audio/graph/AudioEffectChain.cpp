@@ -1,12 +1,14 @@
 #include "engine/audio/graph/AudioEffectChain.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cstring>
 
 #include "engine/audio/filter/AudioEffectSonexaFilter.h"
 #include "engine/audio/filter/AudioGainFilters.h"
 #include "engine/player/AVFactory.h"
 #include "engine/player/JsonText.h"
+#include "platform/lock_check.h"
 
 namespace com::zq::qxm::player {
 
@@ -290,6 +292,7 @@ void AudioEffectChain::updateProcessorParameters() {
 }
 
 void AudioEffectChain::run(AVBuffer& frame, Slot first, Slot end) {
+    assert(platform::isHeld(mMutex));
     for (int slot = first; slot < end; ++slot) {
         if (!mStages[slot] || (slot == mStereoPlaybackSlot && mMonoConverter && mMonoConverter->isMono()))
             continue;

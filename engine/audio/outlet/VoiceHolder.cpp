@@ -1,8 +1,11 @@
 #include "engine/audio/outlet/VoiceHolder.h"
 
+#include <cassert>
+
 #include "engine/audio/voice/AVHostVoice.h"
 #include "engine/audio/voice/AVVoicePool.h"
 #include "engine/player/AVFactory.h"
+#include "platform/lock_check.h"
 #include "runtime/engine/QxGlobalConfig.h"
 
 namespace com::zq::qxm::player {
@@ -165,6 +168,7 @@ void VoiceHolder::applyGlobalMute() {
 }
 
 void VoiceHolder::applyMute_l() {
+    assert(platform::isHeld(mMutex));
     const bool global = mEnableGlobalMute && getGlobalIntValue(QxGlobalConfig::kGlobalMute, 0) != 0;
     const bool globalEnded = std::exchange(mIsGloballyMute, global) && !global;
     if (!mVoice) return;

@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <bit>
+#include <cassert>
 #include <cmath>
 #include <cstring>
 
 #include "engine/player/AVNode.h"
+#include "platform/lock_check.h"
 #include "runtime/kit/Time.h"
 
 namespace com::zq::qxm::player {
@@ -235,10 +237,12 @@ void SDL2Voice::mixInto(std::span<uint8_t> stream) {
 
 // However short the frames are, the queue must last for two callbacks in a row.
 bool SDL2Voice::hasRoom_l() const {
+    assert(platform::isHeld(mMutex));
     return mFilledBlocks.size() < mBlockNum || mQueuedBytes < 2 * mDeviceBufferBytes;
 }
 
 void SDL2Voice::fillBlock_l(AVBuffer& buffer) {
+    assert(platform::isHeld(mMutex));
     const AVFrame* frame = audioFrameOf(buffer);
     if (!frame || frame->format != mFormat.sampleFormat || frame->ch_layout.nb_channels != mFormat.channels)
         return;
@@ -259,6 +263,7 @@ void SDL2Voice::fillBlock_l(AVBuffer& buffer) {
 }
 
 void SDL2Voice::recycleOldest_l() {
+    assert(platform::isHeld(mMutex));
     mQueuedBytes -= mFilledBlocks.front().data.size() - mFilledBlocks.front().offset;
     mFreeBlocks.splice(mFreeBlocks.begin(), mFilledBlocks, mFilledBlocks.begin());
 }

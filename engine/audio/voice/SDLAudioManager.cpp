@@ -2,10 +2,12 @@
 
 #include <SDL.h>
 
+#include <cassert>
 #include <string>
 #include <utility>
 
 #include "platform/alsa_messages.h"
+#include "platform/lock_check.h"
 #include "platform/sdl.h"
 #include "platform/thread.h"
 #include "runtime/engine/AVLogger.h"
@@ -135,6 +137,7 @@ void SDLAudioManager::openNow(Opening& opening) {
 }
 
 SDLAudioManager::Device SDLAudioManager::share_l(const SDL_AudioSpec& desired) {
+    assert(platform::isHeld(mMutex));
     for (auto& [device, users] : mUsers) {
         if (!device->canPlay(desired)) continue;
         ++users;

@@ -1,6 +1,7 @@
 #include "engine/player/core/AVPlayerWraper.h"
 
 #include <algorithm>
+#include <cassert>
 
 #include "engine/player/AVBasePlayer.h"
 #include "runtime/engine/AVCtlPack.h"
@@ -42,6 +43,7 @@ int32_t AVPlayerWraper::open() {
 }
 
 int32_t AVPlayerWraper::start() {
+    assert(mLoop.isLoopThread());
     const Strong<AVBasePlayer> basePlayer = mNodes.basePlayer();
     if (!basePlayer) return -1;
     mEndHandled = false;
@@ -54,6 +56,7 @@ int32_t AVPlayerWraper::start() {
 }
 
 int32_t AVPlayerWraper::stop() {
+    assert(mLoop.isLoopThread());
     mLiveStarted = false;
     for (std::atomic<bool>& started : mRenderStarted) started = false;
     const int32_t before = getState();

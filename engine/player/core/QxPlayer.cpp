@@ -1,6 +1,7 @@
 #include "engine/player/core/QxPlayer.h"
 
 #include <algorithm>
+#include <cassert>
 
 #include "engine/player/AVBasePlayer.h"
 #include "engine/player/TextValues.h"
@@ -201,6 +202,7 @@ bool QxPlayer::isPlayEnd() {
 
 // On the loop, except for MessageKind::kNotify, which comes on the thread that posts it.
 void QxPlayer::dispatchMessage(AVMessage* message) {
+    assert(message->what == MessageKind::kNotify || mLoop.isLoopThread());
     if (message->what != MessageKind::kNotify) mMessageLifeId = message->lifeId;
     if (message->what == MessageKind::kLoopBack) {
         handleOperations(*message);
