@@ -10,6 +10,8 @@ namespace com::zq::qxm::player {
 
 namespace {
 
+constexpr char kLogFile[] = "video_decoder";
+
 constexpr int32_t kQueuedFrames = 3;
 constexpr int32_t kMaxFailures = 50;
 constexpr int64_t kDefaultFrameMs = 40, kMaxFrameMs = 1000;
@@ -62,7 +64,11 @@ bool VideoDecoder::passesOver(const AVPacket& packet) {
     }
     if (!mGap.endPts && isTooLate(packet)) {
         const int64_t nearestPts = mUpstreamPad->getInt64Value(key::kKeyFrameNearClock, packet.pts);
-        if (nearestPts > packet.pts) mGap.endPts = nearestPts;
+        if (nearestPts > packet.pts) {
+            AV_LOGW(this, "too slow: leaves out the pictures from pts:%ld to the key frame at %ld",
+                    packet.pts, nearestPts);
+            mGap.endPts = nearestPts;
+        }
     }
     if (!mGap.endPts) return false;
     const bool timesAgree = mUpstreamPad->getIntValue(key::kTimesAgree, 0) != 0;

@@ -41,7 +41,9 @@ RenderController::Decision RenderController::decide(int64_t pts, Successor succe
     const bool late = -earlyMs > mSettings.lateMs;
     if (late && !follows) mOwnClock.setTime(pts, nowMs);  // there is nothing to catch up with
     const bool drops = late && follows && mayDrop(successor);
-    return finish(drops ? Decision::kDrop : Decision::kShow, pts, nowMs);
+    Decision decision = finish(drops ? Decision::kDrop : Decision::kShow, pts, nowMs);
+    if (late) decision.lateMs = -earlyMs;
+    return decision;
 }
 
 bool RenderController::mayDrop(Successor successor) const {

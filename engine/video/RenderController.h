@@ -21,6 +21,7 @@ public:
     struct Decision {
         enum Action { kShow, kWait, kDrop } action = kShow;
         int64_t waitMs = 0;  // then ask again
+        int64_t lateMs = 0;  // beyond what passes for in time; shown or dropped
     };
 
     RenderController(AVClock& playerClock, AVClock& ownClock, const Settings& settings)

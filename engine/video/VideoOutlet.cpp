@@ -228,6 +228,7 @@ bool VideoOutlet::waitUntilDue(AVBuffer& frame, RenderController& controller, Re
         if (decision.action != RenderController::Decision::kWait) {
             const bool shows = isKept && decision.action == RenderController::Decision::kShow;
             if (!shows) ++mDroppedPictures;
+            if (!shows || decision.lateMs > 0) logPicture(pts, shows, decision.lateMs);
             return shows;
         }
         const int64_t dueMs = av_gettime_ms() + decision.waitMs;
@@ -241,6 +242,13 @@ RenderController::Successor VideoOutlet::successor() {
     if (mVideoInputPad->getIntValue(key::kEmpty, 0) != 0) return RenderController::kDecoded;
     return mVideoInputPad->getIntValue(option::kVideoCacheIsEmpty, 1) != 0 ? RenderController::kNone
                                                                            : RenderController::kReceived;
+}
+
+// One that is late, or is left out: also where the host wants fewer pictures.
+void VideoOutlet::logPicture(int64_t pts, bool isShown, int64_t lateMs) {
+    if (const auto untold = mRun.logQuota.take(av_gettime_ms()))
+        AV_LOGW(this, "picture %s, pts:%ld, late:%ld, untold before it:%d", isShown ? "shown" : "left out",
+                pts, lateMs, *untold);
 }
 
 double VideoOutlet::shareToShow(double framesPerSecond) const {

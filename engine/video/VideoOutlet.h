@@ -6,6 +6,7 @@
 #include "engine/player/AVOutlet.h"
 #include "engine/player/StallCounter.h"
 #include "engine/video/RenderController.h"
+#include "runtime/engine/LogQuota.h"
 
 namespace com::zq::qxm::player {
 
@@ -35,6 +36,7 @@ private:
 
     void play(AVBuffer& frame, RenderController& controller, RenderTargets& targets);
     bool waitUntilDue(AVBuffer& frame, RenderController& controller, RenderTargets& targets);
+    void logPicture(int64_t pts, bool isShown, int64_t lateMs);
     double shareToShow(double framesPerSecond) const;
     void reportSize(AVBuffer& frame);
     RenderController::Successor successor();
@@ -56,6 +58,7 @@ private:
         bool outOfSync = false;
         int64_t offsetNotedMs = 0;
         bool loopEndReported = false;
+        utils::LogQuota logQuota;
     } mRun;
     int32_t mSampleShape = 1 + (1 << 16);  // as the host knows it
     StallCounter mSyncStalls, mRenderStalls;

@@ -75,6 +75,8 @@ Options Options::parse(const std::vector<std::string>& arguments) {
         const std::string& word = arguments[i];
         if (word == "--no-window") {
             options.wantsWindow = false;
+        } else if (word == "--log-engine") {
+            options.logsEngine = true;
         } else if (values.contains(word)) {
             require(++i < arguments.size() && !arguments[i].empty(), word + " needs a value");
             *values.at(word) = arguments[i];
@@ -104,6 +106,7 @@ Options Options::parse(const std::vector<std::string>& arguments) {
     const Json ownSettings = settings.empty() ? Json() : Json(settings);
     require(settings.empty() || settings == "{}" || !ownSettings.empty(), "--settings needs a JSON object");
 
+    require(!options.logsEngine || !options.logFile.empty(), "--log-engine goes with --log");
     require(options.logFile.empty() || std::ofstream(options.logFile, std::ios::app),
             options.logFile + " can't be written");
     if (!options.reportFolder.empty()) {

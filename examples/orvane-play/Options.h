@@ -19,6 +19,7 @@ Plays a live stream. In the window, space pauses, m mutes, r takes the next reso
   --seconds N        end after that time; the status is 1 if nothing has played by then
   --no-window        take the pictures through the callback, as without a display
   --log FILE         keep the library's log
+  --log-engine       with what the media engine does in it
   --reports DIR      keep the quality reports
 )";
 
@@ -37,5 +38,6 @@ struct Options {
     int seconds = 0;  // 0: no limit
     bool wantsWindow = true;
     std::string logFile;
+    bool logsEngine = false;
     std::string reportFolder;
 };

@@ -1,6 +1,7 @@
 // A small host of the player library, to be copied from. See kUsage in Options.h.
 #include <orvane/Orvane.h>
 #include <orvane/core/base/TesselLog.h>
+#include <orvane/runtime/engine/QxGlobalSettings.h>
 #include <poll.h>
 #include <sys/signalfd.h>
 
@@ -15,6 +16,7 @@
 #include "VideoWindow.h"
 
 using namespace tesselplayer::orvane;
+using com::zq::qxm::QxGlobalKeys, com::zq::qxm::setGlobalIntValue;
 
 namespace {
 
@@ -128,6 +130,7 @@ ExitStatus run(const Options& options) {
 
     const auto mailbox = std::make_shared<Mailbox>();
     Orvane* player = Orvane::create();
+    if (options.logsEngine) setGlobalIntValue(QxGlobalKeys::kLoggerRefactor, 1);
     player->setObserver(new Printer(mailbox));
     startPlaying(*player, options, window.get());
     const ExitStatus status = waitForEnd(*player, window.get(), fitsWindow, *mailbox, endSignals);

@@ -11,6 +11,7 @@
 #include "runtime/engine/AVBuffer.h"
 #include "runtime/engine/AVConfig.h"
 #include "runtime/engine/AVList.h"
+#include "runtime/engine/LogQuota.h"
 #include "runtime/engine/QxGlobalConfig.h"
 
 extern "C" {
@@ -50,6 +51,19 @@ TEST(Logger, WritesErrorsUntilTheRefactoredOutputIsOn) {
         << line;
     QxGlobalConfig::instance().setIntValue(56, 2);
     EXPECT_EQ(captured([&] { logging.write(4); }), "");
+}
+
+TEST(LogQuota, TellsOfAFloodInFewLinesAndLosesNone) {
+    utils::LogQuota quota;
+    int lines = 0, untold = 0;
+    for (int64_t now = 0; now <= 20'000; now += 20) {
+        const auto before = quota.take(now);
+        if (!before) continue;
+        ++lines;
+        untold += *before;
+    }
+    EXPECT_EQ(lines, 30);  // ten at once
+    EXPECT_EQ(lines + untold, 1001);
 }
 
 TEST(TraceScope, MarksAndCollectsItsLines) {

@@ -170,7 +170,10 @@ void PlaybackLoop::pump(StreamLane& lane) {
 SkipManager::Verdict PlaybackLoop::judge(StreamLane& lane, AVBuffer& frame) {
     const bool isVideo = lane.stream() == kVideo;
     const int64_t pts = frame.getInt64Value(key::kPts, 0);
-    if (repeatsLastPlayback(lane, frame)) return SkipManager::kDrop;
+    if (repeatsLastPlayback(lane, frame)) {
+        if (isVideo) logLeftOut(pts, "shown before the retry");
+        return SkipManager::kDrop;
+    }
     if (mPlayInfo.preRender) return isVideo && !lane.lastPts() ? SkipManager::kPass : SkipManager::kHold;
     if (mPlayInfo.skip) {
         const SkipManager::Verdict verdict = mPlayInfo.skip->update(lane.stream(), pts, mNowMs);
@@ -179,6 +182,7 @@ SkipManager::Verdict PlaybackLoop::judge(StreamLane& lane, AVBuffer& frame) {
     if (lane.isFull()) return SkipManager::kHold;
     if (!lane.lastPts() && (isVideo ? mAudio : mVideo).lastPts()) {
         const SkipManager::Verdict verdict = isVideo ? joinPictures(pts) : joinSound(pts);
+        if (isVideo && verdict == SkipManager::kDrop) logLeftOut(pts, "late beside the sound");
         if (verdict != SkipManager::kPass) return verdict;
     }
     if (isVideo) {
@@ -188,6 +192,12 @@ SkipManager::Verdict PlaybackLoop::judge(StreamLane& lane, AVBuffer& frame) {
     if (!isSoundEarly(pts)) return SkipManager::kPass;
     mPlayInfo.soundIsMissing = true;
     return SkipManager::kHold;
+}
+
+// A skip has lines of its own.
+void PlaybackLoop::logLeftOut(int64_t pts, const char* reason) {
+    if (const auto untold = mLogQuota.take(mNowMs))
+        AV_LOGW(&mNode, "picture left out, pts:%ld, %s, untold before it:%d", pts, reason, *untold);
 }
 
 // Whether the new track's time can be compared with what plays.

@@ -6,6 +6,7 @@
 #include "engine/player/playback/BufferingControl.h"
 #include "engine/player/playback/CatchUp.h"
 #include "engine/player/playback/StreamLane.h"
+#include "runtime/engine/LogQuota.h"
 
 namespace com::zq::qxm::player {
 
@@ -26,6 +27,7 @@ private:
 
     void pump(StreamLane& lane);
     SkipManager::Verdict judge(StreamLane& lane, AVBuffer& frame);
+    void logLeftOut(int64_t pts, const char* reason);
     bool repeatsLastPlayback(StreamLane& lane, AVBuffer& frame);
     void countRepeatedSound(int64_t dts, bool isDropped);
     bool isSoundEarly(int64_t pts);
@@ -75,6 +77,7 @@ private:
         int64_t dts, droppedAtMs;
     };
     std::optional<Repeat> mFirstRepeat;  // of the sound
+    utils::LogQuota mLogQuota;
 
     // From the start or a seek to the next seek.
     struct AVPlayInfo {
