@@ -53,8 +53,6 @@ void readReports(const TesselLoggerPropertyBundle::Play& play, const TesselLogBu
     out.downloadSpeed = log.downloadSpeed;
     out.errorCode = play.errors.code;
     out.hitNodeOptimizer = play.dns.hitNodeOptimize;
-    out.isUseSr = play.video.srUsed;
-    out.isUseSharpen = play.video.sharpenUsed;
     out.enableFastFirstFrame = play.buffering.enableFastOpen;
     out.tavroFallback = play.rtc.playFallback;
     out.tavroFallbackType = play.rtc.fallbackType;

@@ -47,7 +47,6 @@ public:
         int32_t sensorResetPos = -1;
     };
 
-    const Settings& getSettings() const { return mSettings; }
     bool isPanoramaUsed() const { return mSettings.EnablePano == 1; }
 
     // Takes over the parameters that are set, apart from the one-time commands (reset, rotate, recenter).

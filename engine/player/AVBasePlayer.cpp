@@ -119,10 +119,6 @@ int32_t AVBasePlayer::close() {
     return before;
 }
 
-bool AVBasePlayer::hasOutputChain(int32_t mediaKind) const {
-    return mModules.find(kCodec, mediaKind) && mModules.find(kOutlet, mediaKind);
-}
-
 int32_t AVBasePlayer::getCurrentPosition() {
     if (!mClock->isSet()) return mSeekPosition;
     // The clock goes on for a moment when the last sound has been played.

@@ -38,7 +38,6 @@ public:
     // The player registers each node that it makes.
     void addModule(AVSource* node) { mModules.add(node); }
     ModuleList& modules() { return mModules; }
-    bool hasOutputChain(int32_t mediaKind) const;  // a decoder and an outlet
     bool hasStream(int32_t mediaKind) const { return inputPad(mediaKind)->isLinked(); }
 
     int32_t read(AVBuffer** out, uint32_t key) override;

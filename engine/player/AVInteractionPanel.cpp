@@ -207,10 +207,6 @@ void AVInteractionPanel::setStrConfigValue(uint32_t key, const plinthkit::String
 
 int32_t AVInteractionPanel::intField(uint32_t key) const { return load(schema().ints, mInts, key, 0, 0); }
 
-int64_t AVInteractionPanel::int64Field(uint32_t key) const {
-    return load<int64_t>(schema().int64s, mInt64s, key, 0, 0);
-}
-
 float AVInteractionPanel::floatField(uint32_t key) const {
     return load(schema().floats, mFloats, key, 0, 0.0f);
 }

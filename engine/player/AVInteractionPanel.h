@@ -80,7 +80,6 @@ public:
 
     // The fields themselves, whatever their access. Keys without a field read 0 and ignore writes.
     int32_t intField(uint32_t key) const;
-    int64_t int64Field(uint32_t key) const;
     float floatField(uint32_t key) const;
     void setIntField(uint32_t key, int32_t value);
     void setInt64Field(uint32_t key, int64_t value);

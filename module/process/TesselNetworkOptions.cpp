@@ -57,6 +57,7 @@ void configStartupBitrate(const TesselOptionWriter& writer) {
     const int32_t wish = writer.sdk.ABROptimumStartupBiterateEnabled;
     const bool isByStrategy = wish == 0 && listsStartupBitrateStrategy(writer);
     if (wish != 1 && !isByStrategy) return;
+    if (isByStrategy) lockedReport->play.abr.startupBitratePredict = "1";
 
     writer.write(MEDIA_PLAYER_OPTION_SET_LIVE_ABR_ENABLE_STARTUP_BITRATE, fromStream(1), kAlways,
                  &lockedReport->play.abr.startupType);

@@ -259,6 +259,15 @@ TEST(Process, LeavesTheLogToTheHostAfterAStreamThatChangedIt) {
     }
 }
 
+TEST(Process, ReportsAStrategyThatPredictsTheBitrateOfTheStart) {
+    Preparation player;
+    player.setStream(
+        kUrl,
+        R"({"StrategyInKelvo": {"StrategyList": [{"Name": "live_stream_strategy_startup_bitrate_predict"}]}})");
+    ASSERT_TRUE(player.run());
+    EXPECT_EQ(player.config.getLoggerService().getPropertyBundle()->play.abr.startupBitratePredict, "1");
+}
+
 TEST(Process, PlaysRadioWithoutSync) {
     Preparation player;
     player.setStream("http://h/radio/a.flv", R"({"AVSyncConfig": {"DropFrameCount": 2}})");

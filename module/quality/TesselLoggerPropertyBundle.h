@@ -81,7 +81,6 @@ struct TesselLoggerPropertyBundle {
 
         std::string projectKey = kNoText;
         std::string commonTag = kNoText;
-        std::string bizSessionId = kNoText;
         std::string enterMethod = kNoText;
         std::string enterAction = kNoText;
         std::string enterMethodSubtag = kNoText;
@@ -134,8 +133,7 @@ struct TesselLoggerPropertyBundle {
         int32_t networkTimeout = -1;
         int32_t reportSessionStopToStop = 0;  // above 0: play_stop sums up the sessions
         bool uploadSessionSeries = false;
-        base::TesselJSONObject h2Info;     // merged into events when the protocol is HTTP/2
-        base::TesselJSONObject extraInfo;  // merged into first_frame and play_stop
+        base::TesselJSONObject h2Info;  // merged into events when the protocol is HTTP/2
 
         struct Address {
             TesselFormat playFormat = TesselFormat::FLV;
@@ -168,7 +166,6 @@ struct TesselLoggerPropertyBundle {
             std::string evaluatorSymbol = "default";  // who chose the address
             std::string sdkDnsIp = kNoText;
             std::vector<std::string> sdkLocalDnsResult;
-            std::vector<std::string> optimizeBackupIps;
             bool openDnsOptimizer = false;
             bool hitNodeOptimize = false;
             bool hitCache = false;
@@ -255,8 +252,6 @@ struct TesselLoggerPropertyBundle {
             int32_t dynamicFrameDrop = 0;
             int32_t vvrixDegradeHevrix = 0;
             int32_t fallbackFromHdrToSdr = 0;
-            bool srUsed = false;
-            bool sharpenUsed = false;
             std::string spsPpsInfo;  // the decoder's configuration record in hexadecimal
             TesselSeries<std::string> receiveSpsPpsList;
         } video;
@@ -267,7 +262,6 @@ struct TesselLoggerPropertyBundle {
             std::string codecType = kNoText;
             std::string codecName = kNoText;
             float volumeSetting = -1;
-            int32_t timescaleEnable = -1;
             bool isSilenceChecked = false;
             int32_t silenceCount = 0;  // numbers the silent stretches
             int64_t silenceStartTime = -1;
@@ -337,9 +331,8 @@ struct TesselLoggerPropertyBundle {
         // Resolutions, bitrates and the switches between them.
         struct Abr {
             std::string settingsRes = "origin";
-            std::string defaultRes = kNoText;  // of the automatic mode
-            std::string lastRes =
-                kNoText;  // steers the play: a change of line leads back there from the origin
+            // Steers the play: a change of line leads back there from the origin.
+            std::string lastRes = kNoText;
             int32_t defaultResBitrate = -1;
             int64_t resBitrate = -1;
             TesselSeries<int32_t> bitrateSamples;  // of each address that was opened
@@ -351,7 +344,6 @@ struct TesselLoggerPropertyBundle {
             int32_t checkEnhance = 0;
             int32_t startupType = 0;
             std::string startupBitratePredict = kNoText;
-            std::string smoothSwitchProbeBitrate = kNoText;
 
             int32_t currentResolution = 1;
             int32_t previousResolution = 0;
@@ -428,8 +420,6 @@ struct TesselLoggerPropertyBundle {
             std::string errorMsg = kNoText;
             std::string version = kNoText;
             std::string sessionId = kNoText;  // under which the proxy keeps its statistics
-            int64_t prepareSpent = 0;
-            std::string multipathNetworkType;
             std::string pcdnIsolationName;
             std::vector<int32_t> abGroupIds;
             int32_t enablePcdnRts = 0;
@@ -443,23 +433,8 @@ struct TesselLoggerPropertyBundle {
             TesselSeries<std::string, 10> p2pFlvDetailList;  // each has half a kilobyte
         } ferrio;
 
-        // The start of the stream from a cache.
-        struct Preload {
-            int32_t enable = 0;
-            int32_t initError = 0;
-            int32_t result = -998;
-            int32_t taskState = 0;
-            int32_t cacheHit = 0;
-            std::string resolution;
-            int32_t playUseResolution = 0;
-            int64_t visitTimedelta = 0;
-            int64_t audioRequestCached = 0;
-            int64_t videoRequestCached = 0;
-        } preload;
-
         struct NetworkSwitch {
             int32_t tryTimes = 0;
-            int32_t succeedTimes = 0;
             int32_t cellularReason = -1;
             std::string cellularDetail;
             int32_t cellularResult = 1;

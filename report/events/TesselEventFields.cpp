@@ -162,7 +162,7 @@ constexpr Field kProxy[] = {
     FIELD("pcdn_rts_sdk_available", s.play.ferrio.pcdnRtsSdkAvailable),
     FIELD("pcdn_rts_play", s.play.ferrio.pcdnRtsPlay),
     FIELD("pcdn_isolation_name", s.play.ferrio.pcdnIsolationName),
-    FIELD("multipath_network_type", s.play.ferrio.multipathNetworkType),
+    FIELD("multipath_network_type", ""),
     FIELD_IF(!s.play.ferrio.abGroupIds.empty(), "ab_group_id", s.play.ferrio.abGroupIds),
 };
 
@@ -195,8 +195,7 @@ constexpr Field kResolution[] = {
     FIELD("enable_resolution_auto_degrade", int{s.play.abr.enableResolutionAutoDegrade}),
     FIELD("enable_preplay_smooth_switch", s.play.abr.enablePreplaySmoothSwitch),
     FIELD("live_stream_strategy_startup_bitrate_predict", s.play.abr.startupBitratePredict),
-    FIELD("live_stream_strategy_smooth_switch_probe_bitrate", s.play.abr.smoothSwitchProbeBitrate),
-    FIELD_IF(s.play.abr.defaultRes != kNoText, "abr_default_res", s.play.abr.defaultRes),
+    FIELD("live_stream_strategy_smooth_switch_probe_bitrate", kNoText),
     FIELD("external_res", kNoText),
     FIELD("enable_lower_res", 0),
     FIELD("enable_low_res_startplay", 0),
@@ -240,7 +239,7 @@ constexpr Field kPushClient[] = {
 };
 
 constexpr Field kDetails[] = {
-    FIELD("biz_session_id", s.player.bizSessionId),
+    FIELD("biz_session_id", kNoText),
     FIELD("scene_tags", s.play.sceneTags),
     FIELD("business_type", s.play.businessType),
     FIELD("audio_codec_type", s.play.audio.codecType),
@@ -259,7 +258,7 @@ constexpr Field kDetails[] = {
     FIELD("enable_mini_sdp", s.play.rtc.enableMiniSdp),
     FIELD("ferrio_demuxer", s.play.ferrio.demuxer),
     FIELD("ferrio_tavro_ollen", s.play.ferrio.tavroOllen),
-    FIELD("ferrio_prepare_spent", s.play.ferrio.prepareSpent),
+    FIELD("ferrio_prepare_spent", 0),
     FIELD("enable_strategy_trans_params", s.play.strategy.enableTransParams),
     FIELD("enable_use_pty", s.play.strategy.enableUsePty),
     FIELD("enable_start_init_pty", s.play.strategy.enableStartInitPty),
@@ -387,8 +386,7 @@ SHARED_GROUP(kOpenDetails,
     FIELD("container_fps", s.play.video.containerFps),
     FIELD("set_surface_time", s.player.setSurfaceTime),
     FIELD("set_surface_cost", s.player.setSurfaceCost),
-    FIELD("preplay_enter_room_timestamp", s.play.startUp.preplayEnterRoomTimestamp),
-    FIELD_IF(s.play.audio.timescaleEnable != -1, "audio_timescale_enable", s.play.audio.timescaleEnable));
+    FIELD("preplay_enter_room_timestamp", s.play.startUp.preplayEnterRoomTimestamp));
 
 SHARED_GROUP(kRtcMilestones,
     FIELD("player_dns_analysis_end", s.play.rtc.dnsTimeStamp),
@@ -416,16 +414,16 @@ SHARED_GROUP(kTrackMilestones,
     FIELD("audio_http_res_finish_time", s.log.audioHttpResFinishTime));
 
 SHARED_GROUP(kPreload,
-    FIELD("enable_preload", s.play.preload.enable),
-    FIELD("preload_init_error", s.play.preload.initError),
-    FIELD("preload_result", s.play.preload.result),
-    FIELD("preload_task_state", s.play.preload.taskState),
-    FIELD("preload_resolution", s.play.preload.resolution),
-    FIELD("play_use_preload_resolution", s.play.preload.playUseResolution),
-    FIELD("preload_visit_timedelta", s.play.preload.visitTimedelta),
-    FIELD("audioStrivoRequestCached", int{s.play.preload.audioRequestCached == 1}),
-    FIELD("videoStrivoRequestCached", int{s.play.preload.videoRequestCached == 1}),
-    FIELD("cache_hit", s.play.preload.cacheHit),
+    FIELD("enable_preload", 0),
+    FIELD("preload_init_error", 0),
+    FIELD("preload_result", -998),
+    FIELD("preload_task_state", 0),
+    FIELD("preload_resolution", ""),
+    FIELD("play_use_preload_resolution", 0),
+    FIELD("preload_visit_timedelta", 0),
+    FIELD("audioStrivoRequestCached", 0),
+    FIELD("videoStrivoRequestCached", 0),
+    FIELD("cache_hit", 0),
     FIELD("cache_open_start_time", s.log.cacheOpenStartTime),
     FIELD("cache_open_end_time", s.log.cacheOpenEndTime),
     FIELD("cache_open_cost", timeBetween(s.log.cacheOpenStartTime, s.log.cacheOpenEndTime)));
@@ -535,8 +533,6 @@ int32_t hardwareDecode(const Sources& s) {
     return s.play.video.hardwareDecode && s.play.video.codecType != "h266";
 }
 
-std::string toText(const std::vector<std::string>& texts, int32_t indent) {
-    return base::TesselJSONArray(texts).toString(indent);
-}
+std::string toText(const std::vector<std::string>& texts) { return base::TesselJSONArray(texts).toString(); }
 
 }  // namespace tesselplayer::module::events

@@ -104,6 +104,6 @@ bool hasTrackConnections(const Sources& s);
 int64_t tcpConnectEnd(const Sources& s);  // KCP has no step of connecting
 int64_t sessionDnsEnd(const Sources& s);  // not before the session's start
 int32_t hardwareDecode(const Sources& s);
-std::string toText(const std::vector<std::string>& texts, int32_t indent);  // as a JSON array
+std::string toText(const std::vector<std::string>& texts);  // as a JSON array
 
 }  // namespace tesselplayer::module::events

@@ -74,12 +74,12 @@ constexpr Field kRtcFrames[] = {
 
 constexpr Field kPlayFirstFrame[] = {
     FIELD("hit_cache", int{s.play.dns.hitCache}),
-    FIELD("optimize_backup_ips", toText(s.play.dns.optimizeBackupIps, 0)),
+    FIELD("optimize_backup_ips", "[]"),
     FIELD("first_play_time", -1),
     FIELD_IF(!s.play.video.receiveSpsPpsList.empty(), "receive_sps_pps_count",
              s.play.video.receiveSpsPpsList.size()),
     FIELD_IF(!s.play.video.receiveSpsPpsList.empty(), "receive_sps_pps_list",
-             toText(s.play.video.receiveSpsPpsList.toVector(), -1)),
+             toText(s.play.video.receiveSpsPpsList.toVector())),
 };
 
 // With or without a frame.
@@ -97,7 +97,7 @@ constexpr Field kSessionFirstFrame[] = {
     FIELD("set_surface", int{s.player.setSurfaceCost >= 0}),
     FIELD("wait_surface_elapse",
           std::max<int64_t>(timeBetween(s.log.firstVideoFrameDecodeEnd, s.player.setSurfaceTime), 0)),
-    FIELD("optimize_backup_ips", s.play.dns.optimizeBackupIps),
+    FIELD("optimize_backup_ips", std::vector<std::string>()),
     FIELD("error_msg", s.session.errorMsg),
     FIELD("first_audio_packet_dts", -1),
     FIELD("previous_audio_packet_dts", -1),
@@ -140,7 +140,6 @@ Json makePlayFirstFrame(const Sources& s, int64_t lastRetryEnd, int64_t stallTim
     put(event, s, {kPlayOrigin, kPlayFirstFrame});
     event.put("last_retry_end", lastRetryEnd).put("stall_time", stallTime);
     if (isH2Protocol(s.play.address.playProtocol)) TesselLoggerUtils::mergeIfNotEmpty(event, s.play.h2Info);
-    TesselLoggerUtils::mergeIfNotEmpty(event, s.play.extraInfo);
     return event;
 }
 
@@ -175,15 +174,7 @@ Json makeFirstFrame(const Sources& s, int64_t lastRetryEnd, int64_t stallTime) {
     Json event = makePlayFirstFrame(s, lastRetryEnd, stallTime);
     if (hasTrackConnections(s)) put(event, s, {kTrackMilestones});
     const TesselFormat format = s.play.address.playFormat;
-    if (format != TesselFormat::FLV && format != TesselFormat::CMAF) return event;
-
-    put(event, s, {kPreload});
-    if (s.play.preload.enable == 1 && s.play.preload.cacheHit == 1) {
-        // The frame came from the cache and waited for no connection.
-        const int64_t connected = lastRetryEnd != 0 ? lastRetryEnd : s.log.sdkDnsAnalysisEnd;
-        event.put("player_dns_analysis_end", s.log.sdkDnsAnalysisEnd);
-        event.put("tcp_connect_end", connected).put("tcp_first_package_end", connected);
-    }
+    if (format == TesselFormat::FLV || format == TesselFormat::CMAF) put(event, s, {kPreload});
     return event;
 }
 

@@ -42,8 +42,8 @@ constexpr Field kSessionResult[] = {
     FIELD("hit_node_optimize", int{s.play.dns.hitNodeOptimize}),
     FIELD("evaluator_symbol", s.play.dns.evaluatorSymbol),
     FIELD("hardware_decode", hardwareDecode(s)),
-    FIELD("sr_used", int{s.play.video.srUsed}),
-    FIELD("sharpen_used", int{s.play.video.sharpenUsed}),
+    FIELD("sr_used", 0),
+    FIELD("sharpen_used", 0),
     FIELD("first_sei_delay", s.log.stopFirstSeiDelay),
     STALLS("", "", s.session.stalls.buffering),
 
@@ -335,9 +335,9 @@ constexpr Field kPlayNetwork[] = {
     FIELD("real_time_flv_ip", s.play.dns.realTimeFlvIp),
     FIELD("real_time_tavro_ip", s.play.dns.realTimeTavroIp),
     FIELD("tavro_schedule_status", s.params->TavroScheduleStatus.value()),
-    FIELD("has_switched_network", int{s.play.networkSwitch.succeedTimes > 0}),
+    FIELD("has_switched_network", 0),
     FIELD("switch_network_try_times", s.play.networkSwitch.tryTimes),
-    FIELD("switch_network_succeed_times", s.play.networkSwitch.succeedTimes),
+    FIELD("switch_network_succeed_times", 0),
     FIELD("is_change_network_type", false),
     FIELD("degrade_for_net_change", false),
     FIELD("pre_redirect_new_args", kNoText),
@@ -354,7 +354,7 @@ constexpr Field kPlayProxy[] = {
     FIELD("p2p_mobile_flow_size", ifProxied(s, s.log.playFlows.p2pMobileFlowSize)),
     FIELD("httpio_play_time", s.log.playFlows.httpioPlayTime),
     FIELD("p2pio_play_time", s.log.playFlows.p2pioPlayTime),
-    FIELD("p2p_flv_detail", toText(s.play.ferrio.p2pFlvDetailList.toVector(), -1)),
+    FIELD("p2p_flv_detail", toText(s.play.ferrio.p2pFlvDetailList.toVector())),
     FIELD("ferrio_p2p_dn_used", s.play.ferrio.p2pDnUsed),
     FIELD("ferrio_p2p_up_used", s.play.ferrio.p2pUpUsed),
     FIELD("ferrio_dispatch_cost", s.log.ferrioDispatchCost),
@@ -385,8 +385,8 @@ constexpr Field kPlayVideo[] = {
     FIELD("svc_temporal_layers", temporalLayers(s)),
     FIELD("svc_discard_offset", dropsSvcLayers(s) ? s.player.svc.discardOffset : -1),
     FIELD("svc_discard_interval", dropsSvcLayers(s) ? s.player.svc.discardInterval : -1),
-    FIELD("sr_used", int{s.play.video.srUsed}),
-    FIELD("sharpen_used", int{s.play.video.sharpenUsed}),
+    FIELD("sr_used", 0),
+    FIELD("sharpen_used", 0),
     FIELD("sr_predict_result", -1),
     FIELD("is_crop_live", false),
     FIELD("texturerender_error_msg", ""),
@@ -569,7 +569,6 @@ Json makePlayStop(const Sources& s, const TesselLogBundle& startLog, const std::
     if (s.play.hurry.type == kHurryBySkipping) put(event, s, {kSkips});
 
     event.merge(s.player.metricsFromBrix, false);
-    TesselLoggerUtils::mergeIfNotEmpty(event, s.play.extraInfo);
     if (isReduced(s)) put(event, s, {kTuning});
     s.effects.fillEffectConfigInfo(event);
     put(event, s, {kPlayTimes});

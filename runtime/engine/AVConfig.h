@@ -33,7 +33,6 @@ public:
     void flat();
 
     void commit() { mCommitted = true; }  // for good
-    bool isCommitted() const { return mCommitted; }
 
     // The floors hold for the whole process: keys 49001 to 49099; any other key answers the default.
     static int32_t getGlobalInt(int32_t key, int32_t defaultValue);

@@ -40,7 +40,6 @@ public:
     bool hasArrived(int32_t stream) const { return mStreams[stream].arrivedMs.has_value(); }
     bool isOverdue(int64_t nowMs) const { return nowMs - mBeginMs >= mLongestCostMs; }
 
-    int64_t fromPts() const { return mFromPts; }
     int64_t reachedPts() const;
     std::string report(int64_t nowMs) const;  // JSON
 

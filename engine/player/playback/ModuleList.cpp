@@ -37,11 +37,4 @@ Strong<AVSource> ModuleList::find(int32_t sourceId) const {
     return nullptr;
 }
 
-Strong<AVSource> ModuleList::find(int32_t nodeClass, int32_t mediaKind) const {
-    for (const auto& node : ofClass(nodeClass)) {
-        if (node->getMediaKind() == mediaKind) return node;
-    }
-    return nullptr;
-}
-
 }  // namespace com::zq::qxm::player

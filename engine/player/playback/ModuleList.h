@@ -20,7 +20,6 @@ public:
     Nodes all() const;
     Nodes ofClass(int32_t nodeClass) const;
     Strong<AVSource> find(int32_t sourceId) const;
-    Strong<AVSource> find(int32_t nodeClass, int32_t mediaKind) const;  // the formater's kind is kSubtitle
 
 private:
     mutable std::mutex mMutex;
