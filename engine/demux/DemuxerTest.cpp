@@ -30,7 +30,7 @@ using test::FlvTag;
 using test::LiveOrigin;
 
 struct Content {
-    std::vector<int64_t> dts[2];  // by media kind
+    std::vector<int64_t> dts[Demuxer::kMediaKinds];  // by media kind
     std::optional<int64_t> firstKeyPts;
     int formats = 0;
     int32_t result = 0;
@@ -436,9 +436,10 @@ TEST(Demuxer, AFewBytesDontTakeGigabytes) {
             *out = std::make_unique<EndlessSource>(c.begin, c.repeated);
             return 0;
         };
-        int32_t result = input.open("http://server/a");
-        if (result == 0) result = readAll(*input.demuxer).result;
-        EXPECT_TRUE(result < 0) << result;
+        if (input.open("http://server/a") == 0) {
+            const Content content = readAll(*input.demuxer);
+            EXPECT_LT(content.result, 0);
+        }
         EXPECT_LE(peakMemoryMb() - beforeMb, 200);
     }
 }
