@@ -163,8 +163,10 @@ bool AudioGraph::settingFilters(const Conversion& wanted) {
     const AudioFormat middle = wanted.needsFloat ? wanted.in.as(AV_SAMPLE_FMT_FLTP) : wanted.in;
     const AudioFormat out = outputFor(wanted.in);
     mChangesFrames = wanted.needsFloat || wanted.in != out;
-    AV_LOGI(this, "mSpeed:%f,channels:%d,sampleRate:%d,format:%d,outformat:%d", wanted.tempo, middle.channels,
-            middle.sampleRate, middle.sampleFormat, out.sampleFormat);
+    AV_LOGI(this,
+            "mSpeed:%f,channels:%d,sampleRate:%d,format:%d,outChannels:%d,outSampleRate:%d,outformat:%d",
+            wanted.tempo, middle.channels, middle.sampleRate, middle.sampleFormat, out.channels,
+            out.sampleRate, out.sampleFormat);
     return mPreprocessFilter.build(wanted.in, middle, 1) && mFilter.build(middle, out, wanted.tempo);
 }
 
@@ -263,7 +265,14 @@ int32_t AudioGraph::maxQueued() const {
 }
 
 bool AudioGraph::isNodeRemovalSupported() {
-    return input().format == output().format && !mChangesFrames && mSpeed == 1;
+    const AudioFormat in = input().format, out = output().format;
+    const float speed = mSpeed;
+    AV_LOGI(this,
+            "build ppl: in-sampleRate: %d, out-sampleRate: %d, in-Format: %d, out-Format: %d, "
+            "in-Channels: %d, out-Channels: %d, speed: %f",
+            in.sampleRate, out.sampleRate, in.sampleFormat, out.sampleFormat, in.channels, out.channels,
+            speed);
+    return in == out && !mChangesFrames && speed == 1;
 }
 
 AudioGraph::Side AudioGraph::input() {

@@ -335,8 +335,8 @@ int32_t AudioOutlet::writeFrame(AVBuffer& frame, const WrittenFrame& written, in
             continue;
         }
         if (result == AVVoice::kTimedOut && mDropPolicy.onTimeout()) {
-            AV_LOGI(this, "aclock test: timeout drop buffer pts: %ld, current time: %ld", timing.pts,
-                    timing.clock);
+            AV_LOGI(this, "aclock test: timeout drop buffer pts: %ld, write pts: %ld, current time: %ld",
+                    timing.pts, timing.pts + timing.duration - timing.latency, timing.clock);
             return voice->forceWrite(frame);
         }
         if (result == AVVoice::kDone || result == AVVoice::kKept) {

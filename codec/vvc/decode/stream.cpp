@@ -51,6 +51,7 @@ int vvrix_stream::read_packet(const vvrixdec_packet& packet, const vvrixdec_para
             return result;
         return vvrix_fault(kTag, "the picture lacks its slices from tile %d on\n", mUnit.next_tile);
     } catch (const std::bad_alloc&) {
+        vvrix_log(kTag, VVRIX_LOG_ERROR, "packet buffer malloc failed\n");
         return VVRIX_NO_MEMORY;
     }
 }

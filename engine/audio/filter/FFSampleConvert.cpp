@@ -97,7 +97,10 @@ int32_t FFSampleConvert::convert(AVFrame* in) {
         }
     } else {
         if (!in) return 0;
-        if (!(out = emptyFrame()) || av_frame_ref(out.get(), in) < 0) return -1;
+        if (!(out = emptyFrame()) || av_frame_ref(out.get(), in) < 0) {
+            AV_LOGI(this, "Failed to reference frame");
+            return -1;
+        }
     }
     if (mTempo != 1) out = stretch(std::move(out));
     if (out) queueConverted(std::move(out));

@@ -37,8 +37,10 @@ int32_t AVGraph::start() {
     beginRun();
     setState(kStarted);
     const int32_t result = mEnableThreadOmitting ? 0 : startThread();
-    if (result == 0) postToBasePlayer(MessageKind::kOutPrepared);
-    return result;
+    if (result != 0) return result;
+    AV_LOGI(this, "send audio graph prepared message");
+    postToBasePlayer(MessageKind::kOutPrepared);
+    return 0;
 }
 
 int32_t AVGraph::stop() {

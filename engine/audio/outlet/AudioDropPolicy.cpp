@@ -91,8 +91,9 @@ bool AudioDropPolicy::skipsExpired(const Timing& frame) {
         mSkip = {.timeouts = mSkip.timeouts};
         return false;
     }
-    AV_LOGI(this, "aclock test: skip expired, current buffer pts: %ld, current time: %ld", frame.pts,
-            frame.clock);
+    AV_LOGI(this,
+            "aclock test: skip expired, current buffer pts: %ld, increase pts to: %ld, current time: %ld",
+            frame.pts, frame.pts + frame.duration - frame.latency, frame.clock);
     ++mSkip.frames;
     ++mDropCount;
     return true;

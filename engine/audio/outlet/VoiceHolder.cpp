@@ -95,6 +95,7 @@ Strong<AVVoice> VoiceHolder::procureVoice() {
         AV_ERROR_OF(&mOutlet, "create audio device fail : %d", mAskedFor.kind);
         return nullptr;
     }
+    AV_LOGI(&mOutlet, "create AVVoice:%p", voice.get());
     if (voice->open() == 0) return voice;
     AV_ERROR_OF(&mOutlet, "open voice failed: %d", mAskedFor.kind);
     return nullptr;

@@ -34,6 +34,11 @@ constexpr Name kNodeNames[] = {
     {"AVBasePlayer", node::kBasePlayer}, {"AGraph", node::kAudioGraph},     {"VGraph", node::kVideoGraph},
     {"AOutlet", node::kAudioOutlet},     {"VOutlet", node::kVideoOutlet},
 };
+constexpr Name kLoggedNames[] = {
+    {"video decoder", node::kVideoDecoder}, {"audio decoder", node::kAudioDecoder},
+    {"audioGraph", node::kAudioGraph},      {"VideoOutlet", node::kVideoOutlet},
+    {"AudioOutlet", node::kAudioOutlet},
+};
 constexpr Name kLayerNames[] = {
     {"AVFormater", AVSource::kFormater}, {"Decoder", AVSource::kCodec}, {"AVBasePlayer", AVSource::kPlayer},
     {"Graph", AVSource::kAudioGraph},    {"Outlet", AVSource::kOutlet},
@@ -253,7 +258,9 @@ Strong<AVNode> PipelineBuilder::createModule(int32_t id, const Responder& upstre
     }
     configure(*node);
     registerNode(node);
-    AV_LOGI(&mPlayer, "build ppl: %s:%p", node->name().c_str(), node.get());
+    const auto* name = std::ranges::find(kLoggedNames, id, &Name::value);
+    AV_LOGI(&mPlayer, "build ppl: %s:%p", name != std::end(kLoggedNames) ? name->text : node->name().c_str(),
+            node.get());
     return node;
 }
 

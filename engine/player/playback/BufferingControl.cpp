@@ -63,6 +63,7 @@ void BufferingControl::logDryPipeline() {
         "size:%d",
         mNode.isPaused(), mNode.mInputerPad->getIntValue(key::kNodeState, -1),
         emptiness(mNode.mAudioInputPad), mNode.mAudio.queuedFrames(), emptiness(mNode.mAudioOutputPad));
+    AV_LOGI(&mNode, "inputer full:%d", mNode.mInputerPad->getIntValue(key::kFull, -1));
 }
 
 std::optional<BufferingControl::End> BufferingControl::checkBufferingEnd(const PipelineLevels& levels,

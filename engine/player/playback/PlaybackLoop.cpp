@@ -287,7 +287,11 @@ bool PlaybackLoop::repeatsLastPlayback(StreamLane& lane, AVBuffer& frame) {
 
 // From the first frame that is dropped to the first that isn't.
 void PlaybackLoop::countRepeatedSound(int64_t dts, bool isDropped) {
-    if (isDropped && !mFirstRepeat) mFirstRepeat = {dts, mNowMs};
+    if (isDropped && !mFirstRepeat) {
+        mFirstRepeat = {dts, mNowMs};
+        AV_LOGI(&mNode, "will drop frame till dts: %ld, stream: %d, current dts: %ld",
+                mNode.panel().getInt64Value(option::kFrameDroppingTerminatedDts, -1), kAudio, dts);
+    }
     if (isDropped || !mFirstRepeat) return;
     mNode.panel().setInt64Value(key::kDroppedStartAudioMs, dts - mFirstRepeat->dts);
     mNode.panel().setInt64Value(key::kDroppedStartAudioCostMs, mNowMs - mFirstRepeat->droppedAtMs);
