@@ -206,6 +206,7 @@ std::optional<PlayUrlBuilder::Request> PlayUrlBuilder::makeRequest() {
         request.url = request.reportedUrl = makeVantelUrl();
     } else if (format == TesselFormat::FLV || format == TesselFormat::DRAVIK) {
         if (format == TesselFormat::DRAVIK) addTimeShift();
+        keepForeignScheme();
         request.url = request.reportedUrl =
             isProxied ? TesselFerrio::getLocalPlayUrl(url.buildUrl(false, true, true))
                       : url.buildUrl(format == TesselFormat::FLV, true, true);
@@ -226,6 +227,14 @@ void PlayUrlBuilder::addHostHeaders() {
     const TesselJSONObject& headers = mPlayer.state.extraHttpHeaders;
     for (const std::string& name : headers.keys())
         mPlayer.urlInfo().appendHeader(name, headers.optString(name, ""), false);
+}
+
+// No server is asked over HTTP for what it offers otherwise: the engine refuses such an address.
+void PlayUrlBuilder::keepForeignScheme() {
+    TesselURLInfo& url = mPlayer.urlInfo();
+    const std::string scheme = TesselURL(url.getOriginUrl()).scheme;
+    if (!TesselUtils::equalsIgnoreCase(scheme, "http") && !TesselUtils::equalsIgnoreCase(scheme, "https"))
+        url.setScheme(scheme);  // none changes nothing
 }
 
 void PlayUrlBuilder::addTimeShift() {

@@ -56,6 +56,7 @@ private:
     void prepareTransport(const Transport& transport);
 
     void addHostHeaders();
+    void keepForeignScheme();
     void addTimeShift();
     Request makeBrevanRequest();
     std::string makeVantelUrl();

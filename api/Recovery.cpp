@@ -176,6 +176,7 @@ void Recovery::onRetryReportOutside(const TesselErrorRecord&) {
     mPlayer.retry->reset();
     if (mPlayer.session.failed) mPlayer.logger().onPause();  // nothing is tried before the host's next play
     mPlayer.reportPlayerError(OrvaneError(OrvaneErrorCodeGivenUp));
+    mPlayer.reportStallEnd();
 }
 
 void Recovery::onTavroFallBack() {

@@ -37,6 +37,7 @@ public:
     bool hasDisplay() const { return mDisplay; }
     // An id may be known before the host's connection has sent the request that makes the window.
     bool exists() const { return mState == kExists; }
+    bool isAwaited() const { return mState == kAwaited; }
     Size size() const { return mSize; }
     int errorCount() const;  // of its connection, and of the thread's others
     _XDisplay* display() const { return mDisplay; }

@@ -189,7 +189,8 @@ public:
     virtual void updateSVCParams(bool enable, int32_t discardMaxTemporalIdOffset,
                                  int32_t discardInterval) = 0;
     virtual void enableVideoRender(bool enableVideo) = 0;  // false: sound only
-    // Changes the size that OrvaneObserver::onVideoSizeChanged reports, until stop(). See OrvaneCropType.
+    // Changes the size that OrvaneObserver::onVideoSizeChanged reports until stop(), but not the picture. The
+    // composer's area is reported at once, the video's with the next size. See OrvaneCropType.
     virtual void setVideoCropArea(const OrvaneVideoArea& area, int32_t cropType) = 0;
     virtual OrvaneVideoArea getVideoCropArea() = 0;  // direct
 
@@ -215,8 +216,8 @@ public:
     virtual void addExtraHttpRequestHeadersByUser(const char* json) = 0;  // {"name": "value", ...}; replaces
     virtual void* reservedF() = 0;                                        // the caller frees it
 
-    // Calls OrvaneObserver::onMuteIssueDetected each time that pictures were shown for so many seconds while
-    // all players were muted. Ends with stop().
+    // Calls OrvaneObserver::onMuteIssueDetected when so many checks in a row, the first at once and then one a
+    // second, found that pictures are shown while all players are muted; then it counts anew. Ends with stop().
     virtual void startMuteIssueMonitoring(int32_t monitoringDuration) = 0;
     virtual void stopMuteIssueMonitoring() = 0;
     virtual void reservedG() = 0;

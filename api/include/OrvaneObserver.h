@@ -25,13 +25,13 @@ public:
     // Every failure, also one that a retry will cure. The retries end with OrvaneErrorCodeGivenUp; none
     // begins after OrvaneErrorCodeInvalidArgument, or after OrvaneErrorCodeSetUp without a sub code.
     virtual void onError(Orvane*, const OrvaneError&) {}
-    // isFirstFrame is false after a retry or a switch.
+    // isFirstFrame is false after a retry or a switch, if the play has shown a picture before.
     virtual void onFirstVideoFrameRender(Orvane*, bool /*isFirstFrame*/) {}
     // Once for each opening of the stream.
     virtual void onFirstAudioFrameRender(Orvane*, bool /*isFirstFrame*/) {}
 
     // The player waits for data or reconnects: the time to show a spinner. Each start has one end: when
-    // playing goes on, be it after OrvaneErrorCodeGivenUp, or when the host stops the player.
+    // playing goes on, after OrvaneErrorCodeGivenUp, or when the host stops the player.
     virtual void onStallStart(Orvane*) {}
     virtual void onStallEnd(Orvane*) {}
     // Afterwards: for how long the picture stood still, or the sound was missing.

@@ -1,6 +1,8 @@
 // What the player does by itself when servers and decoders fail.
 #include <gmock/gmock.h>
 
+#include <cstring>
+
 #include "api/PlayerContext.h"
 #include "api/PublicChoices.h"
 #include "api/tests/TestHost.h"
@@ -39,7 +41,7 @@ TEST(ErrorClass, IsTheOneThatHostsAreTold) {
 TEST_F(Recover, GivesUpAfterItsRetriesUntilTheHostPlaysAgain) {
     failWith(404);
     playSample();
-    ASSERT_TRUE(await({kGivenUp}));
+    ASSERT_TRUE(await({"stall start", kGivenUp, "stall end"}));
     settle();
     EXPECT_EQ(journal->count(kNotFound), 6u);
     EXPECT_EQ(journal->count("stall start"), 1u);
@@ -51,7 +53,7 @@ TEST_F(Recover, GivesUpAfterItsRetriesUntilTheHostPlaysAgain) {
 
     origin.clearAnswers();
     player->play();
-    EXPECT_TRUE(await({"Playing", "video true", "stall end"}));
+    EXPECT_TRUE(await({"Playing", "video true"}));
 }
 
 TEST_F(Recover, DoesNotInsistWhereItIsNotAuthorized) {
@@ -160,6 +162,20 @@ TEST_F(Recover, TakesTheBackupLine) {
     player->stop();
     playSample();
     EXPECT_TRUE(await({"Stopped", "Playing"}));
+}
+
+TEST_F(Recover, AsksNoServerOverHttpForAnotherProtocol) {
+    const std::string rest = origin.url("/main/hd").substr(strlen("http"));
+    for (const char* scheme : {"rtmp", "RTSP", "srt", "file"}) {
+        SCOPED_TRACE(scheme);
+        Json description(describe({"hd"}));
+        const Json line = Json().put("flv", scheme + rest);
+        description.merge(Json().put("data", Json().put("hd", Json().put("main", line))), true);
+        playDescription(description.toString());
+        EXPECT_TRUE(await({"error -300", "line 1 -1", "Playing", "video true"}));
+        player->stop();
+    }
+    EXPECT_THAT(requestedPaths(), Each("/backup/hd"));
 }
 
 // A playlist could make the player ask for anything, and is expected for a time shift only.

@@ -107,7 +107,9 @@ InputContext AVFormater::makeInputContext(const std::string& url) {
     InputContext context{httpSettingsOf(*this), mInterrupter, mReporter};
     context.http.headers = headerLines(getStrConfigValue(option::kHttpHeaders).toStdString());
     context.http.origin = url;
-    context.takesPlaylists = getStrConfigValue(option::kStreamFormat).toStdString() != "flv";
+    const std::string liveFormat = getStrConfigValue(option::kStreamFormat).toStdString();
+    context.takesPlaylists = liveFormat != "flv";
+    context.takesOnlyHttp = !liveFormat.empty();
     context.liveStartIndex = getIntValue(option::kLiveStartIndex, context.liveStartIndex);
     context.onAnswered = [this] { limitOpening({}); };
     return context;

@@ -142,7 +142,9 @@ int32_t ByteSource::open(const std::string& url, const InputContext& context,
         if (result == 0) *out = std::move(source);
         return result;
     };
-    switch (schemeOf(url)) {
+    const Scheme scheme = schemeOf(url);
+    if (context.takesOnlyHttp && scheme != Scheme::kHttp) return error::kProtocolNotFound;
+    switch (scheme) {
         case Scheme::kHttp:
             return keep(std::make_unique<HttpSource>(context), url);
         case Scheme::kFile:

@@ -29,6 +29,7 @@ struct InputContext {
     const platform::Interrupter& interrupter;
     platform::HttpObserver& observer;
     bool takesPlaylists = true;
+    bool takesOnlyHttp = false;
     bool wantsSubtitles = false;            // and nothing else
     int32_t liveStartIndex = -3;            // the segment of a live playlist to begin with
     std::function<void()> onAnswered = {};  // before the first byte of the media is awaited

@@ -194,6 +194,16 @@ TEST(Playback, ALiveStreamIsSeenInTheWindowAndHeard) {
     EXPECT_TRUE(play.awaitMorePictures(3));
 }
 
+TEST(Playback, FailsWhereTheWindowNeverComes) {
+    test::TestWindow window(160, 90);
+    window.destroy();
+    TestPlay play(mediaPath("h264_aac.flv"));
+    QxWindowFactory::fromWin32Window(window.handle(), 160, 90).bindPlayer(play.player());
+    ASSERT_TRUE(play.start().await(notice::kError));
+    EXPECT_THAT(play.record().codes(notice::kError), ElementsAre(error::kOpenDeviceFailed));
+    EXPECT_THAT(play.record().codes(notice::kVideoRenderStart), testing::SizeIs(1)) << "it has had its time";
+}
+
 TEST(Playback, AWindowShowsOnlyThePlayerThatWasBoundLast) {
     test::LiveOrigin origin;
     TestPlay first(origin.url("/live/h264_aac.flv"), liveOptions());

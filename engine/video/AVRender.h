@@ -17,6 +17,7 @@ public:
     virtual void present() = 0;
     // Whether the window has lost the last picture.
     virtual bool needsRedraw() { return false; }
+    virtual bool awaitsWindow() const { return false; }  // it doesn't exist yet, and perhaps never will
 };
 
 class AVDummyRender final : public AVRender {

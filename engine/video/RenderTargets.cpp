@@ -62,4 +62,11 @@ void RenderTargets::redrawIfNeeded() {
     }
 }
 
+bool RenderTargets::lackWindow() const {
+    return std::ranges::any_of(mTargets, [this](const Target& target) {
+        if (!target.render->awaitsWindow()) target.window->noteFound();
+        return isOwn(target) && !target.window->wasFound();
+    });
+}
+
 }  // namespace com::zq::qxm::player

@@ -23,6 +23,7 @@ public:
     void present(AVFrame& picture);  // takes over its content
     void discard();                  // what has been prepared won't be shown
     void redrawIfNeeded();
+    bool lackWindow() const;  // one that should show the pictures has never existed
 
 private:
     struct Target {

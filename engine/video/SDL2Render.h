@@ -29,6 +29,7 @@ public:
     void prepare(const AVFrame& picture) override;
     void present() override;
     bool needsRedraw() override { return mHostWindow.update(); }
+    bool awaitsWindow() const override { return mHostWindow.isAwaited(); }
 
 private:
     struct TextureFormat {

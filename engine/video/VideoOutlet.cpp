@@ -12,6 +12,7 @@ namespace {
 constexpr char kLogFile[] = "video_outlet";
 
 constexpr int64_t kWindowPollMs = 100;  // while no picture comes
+constexpr int64_t kLongestWindowWaitMs = 3000;
 constexpr int64_t kFpsPeriodMs = 1000;
 constexpr int64_t kOffsetPeriodMs = 500;
 constexpr size_t kMaxOffsetsBytes = 256;
@@ -206,6 +207,7 @@ void VideoOutlet::play(AVBuffer& frame, RenderController& controller, RenderTarg
     deliverTimedPacks(&frame);
     deliverFrameToHost(&frame);
     targets.present(pictureOf(frame));
+    checkWindows(targets);
     controller.setCost(av_gettime_ms() - dueMs);
     reportShown(pts, stepMs);
     reportSync(controller, pts);
@@ -261,6 +263,18 @@ double VideoOutlet::shareToShow(double framesPerSecond) const {
     // Times are whole milliseconds, so the measured rate wavers a little around the true one.
     const int32_t maxFps = panelInt(option::kSetMaxFps);
     return maxFps > 0 && framesPerSecond > maxFps + 1 ? std::min(share, maxFps / framesPerSecond) : share;
+}
+
+// A host may make its window late, but one that gives a wrong id shall hear of it.
+void VideoOutlet::checkWindows(const RenderTargets& targets) {
+    std::optional<int64_t>& sinceMs = mRun.windowLackedSinceMs;
+    if (!targets.lackWindow()) return sinceMs.reset();
+    const int64_t nowMs = av_gettime_ms();
+    if (!sinceMs) sinceMs = nowMs;
+    if (nowMs - *sinceMs < kLongestWindowWaitMs) return;
+    AV_LOGE(this, "the window doesn't exist");
+    sinceMs.reset();
+    openDeviceFail();
 }
 
 void VideoOutlet::reportSize(AVBuffer& frame) {

@@ -38,6 +38,7 @@ private:
     bool waitUntilDue(AVBuffer& frame, RenderController& controller, RenderTargets& targets);
     void logPicture(int64_t pts, bool isShown, int64_t lateMs);
     double shareToShow(double framesPerSecond) const;
+    void checkWindows(const RenderTargets& targets);
     void reportSize(AVBuffer& frame);
     RenderController::Successor successor();
     void reportShown(int64_t pts, int64_t stepMs);
@@ -53,6 +54,7 @@ private:
         std::optional<int64_t> lastPts;  // shown or not; none where some were left out
         int32_t size = 0;
         int64_t lastShownMs = 0;
+        std::optional<int64_t> windowLackedSinceMs;
         int64_t countedSinceMs = 0;
         int32_t countedPictures = 0;
         bool outOfSync = false;

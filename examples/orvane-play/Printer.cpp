@@ -88,7 +88,7 @@ void Printer::onFirstVideoFrameRender(Orvane*, bool isFirstFrame) {
 }
 void Printer::onFirstAudioFrameRender(Orvane*, bool) { say("sound starts"); }
 void Printer::onStallStart(Orvane*) { say("waiting for the stream"); }
-void Printer::onStallEnd(Orvane*) { say("the stream is back"); }
+void Printer::onStallEnd(Orvane*) { say("no longer waiting"); }
 void Printer::onVideoRenderStall(Orvane*, int64_t stallTimeMs) {
     say("the picture stood still for %ld ms", stallTimeMs);
 }
