@@ -216,8 +216,9 @@ public:
     virtual void addExtraHttpRequestHeadersByUser(const char* json) = 0;  // {"name": "value", ...}; replaces
     virtual void* reservedF() = 0;                                        // the caller frees it
 
-    // Calls OrvaneObserver::onMuteIssueDetected when so many checks in a row, the first at once and then one a
-    // second, found that pictures are shown while all players are muted; then it counts anew. Ends with stop().
+    // Calls OrvaneObserver::onMuteIssueDetected when so many checks in a row, the first at once and then one
+    // a second, found that pictures are shown while all players are muted; then it counts anew. Ends with
+    // stop().
     virtual void startMuteIssueMonitoring(int32_t monitoringDuration) = 0;
     virtual void stopMuteIssueMonitoring() = 0;
     virtual void reservedG() = 0;

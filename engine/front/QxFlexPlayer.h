@@ -45,13 +45,17 @@ public:
 
     void setListener(RefPtr<NotifyListener> listener);
     void setTraitObject(int32_t type, QxTraitObject& trait);
-    void setDataSource(const com::zq::plinthkit::String& url);  // before prepare
+    // Before prepare: a file, or an address of HTTP or RTMP. What it holds may be FLV, MP4, MPEG-TS, HLS, AAC
+    // or MP3.
+    void setDataSource(const com::zq::plinthkit::String& url);
 
     void prepare();  // opens the stream
     void play();     // prepares if nobody has; goes on after a pause
     void pause();
-    // The id that notice::kSeekComplete will carry, or -1 when nothing is open. Right after prepare() or
-    // play(), and after the end, the play that follows begins there.
+    // The id that notice::kSeekComplete will carry, or -1 when nothing is open. It goes on at the key frame
+    // before the position. A seek into the last 2 s (4 s in a long film) ends the film, unless
+    // option::kSeekToEndAllowed is 1. Right after prepare() or play(), and after the end, the play that
+    // follows begins there.
     int32_t seek(int64_t positionMs, QxFlexSeekMode mode = QxFlexSeekMode::kDefault);
     void release();
 
@@ -65,7 +69,7 @@ public:
 
     int32_t getPlayerId() const;
     int64_t getDuration() const;         // ms; 0 for a live stream
-    int64_t getCurrentPosition() const;  // ms
+    int64_t getCurrentPosition() const;  // ms; in a live stream's own time
     bool isPlaying() const;
     QxUserData* userData() const;
     QxAVQuery getQuery() const;

@@ -250,7 +250,7 @@ enum class Int64MetricKey : int32_t {  // from 13997
 };
 
 enum class StringMetricKey : int32_t {  // from 16000
-    UrlIPAddressMS = option::kHostIpAddr,
+    UrlIPAddressMS = option::kHostIpAddr,  // the server's
     PlayerLogInfoMS = option::kPlayLogInfo,
 };
 
@@ -259,7 +259,7 @@ enum class StyledStringKey : int32_t {};
 // Values of a running player.
 enum class IntDynamicKey : int32_t {  // from 18000
     AudioTrackEnableDI = option::kAudioTrackEnableOption,
-    AudioCodecIdDI = option::kAudioCodecId,
+    AudioCodecIdDI = option::kAudioCodecId,  // 2: AAC
     AudioProfileDI = option::kAudioCodecProfile,
     AudioDecoderDBValueDI = option::kAudioDecoderDbValue,
     AudioHitCDNCacheDI = option::kAudioHitCdnCache,
@@ -270,7 +270,7 @@ enum class IntDynamicKey : int32_t {  // from 18000
     AudioChannelsDI = option::kChannels,
     VideoDataSpaceDI = option::kDataspace,
     AudioCodecerNameDI = option::kGetAudioCodecName,
-    FrameDropCountDI = option::kGetDropCount,
+    FrameDropCountDI = option::kGetDropCount,  // pictures that came too late to be shown
     VideoCodecerNameDI = option::kGetVideoCodecName,
     StrivoContextStartCostDI = option::kHttp2ContextStartCost,
     TooLargeAVDiffDI = option::kIsTooLargeAvDiff,
@@ -281,9 +281,9 @@ enum class IntDynamicKey : int32_t {  // from 18000
     VideoTimeForCDNDI = option::kVideoTimeForCdn,
     VideoTimeToSourceDI = option::kVideoTimeToSource,
     VideoPresentationModeDI = option::kIsVideoType,
-    AudioSampleRateDI = option::kSampleRate,
+    AudioSampleRateDI = option::kSampleRate,  // Hz
     VideoTrackEnableDI = option::kVideoTrackEnableOption,
-    VideoCodecIdDI = option::kVideoCodecId,
+    VideoCodecIdDI = option::kVideoCodecId,  // 0: H.264, 1: H.265, 33: H.266
     StallMetricsAudioDemuxStackEmpty = option::kStallMetricsAudioDemuxStackEmpty,
     StallMetricsVideoDemuxStackEmpty = option::kStallMetricsVideoDemuxStackEmpty,
     StartBufferCostDI = option::kStartBufferCost,
@@ -303,14 +303,14 @@ enum class FloatDynamicKey : int32_t {  // from 19000
     EstimatedBandwidthInBpsDF = option::kEstimatedBandwidthInBitsPerSecond,
     EstimatedBandwidthStandardDeviationDF = option::kEstimatedBandwidthStandardDeviation,
     FlvTagBasedSpeedDF = option::kFlvTagBasedSpeed,
-    VideoOutputFpsDF = option::kGetVideoOutputFps,
-    ContainerFpsDF = option::kGetContainerFps,
+    VideoOutputFpsDF = option::kGetVideoOutputFps,  // shown
+    ContainerFpsDF = option::kGetContainerFps,  // as the stream says
 };
 
 enum class Int64DynamicKey : int32_t {  // from 20000
-    CurrentPositionD64I = option::kIsCurrentPosition,
+    CurrentPositionD64I = option::kIsCurrentPosition,  // ms
     HTTP3xxHappenTimeD64I = option::k3xxHappenTime,
-    AudioBufferLengthD64I = option::kAudioBufferLength,
+    AudioBufferLengthD64I = option::kAudioBufferLength,  // ms that have come and aren't decoded yet
     CmafAudioCachedNumD64I = option::kAudioCachedNum,
     ADecoderBufferLenD64I = option::kAudioDecoderBuflen,
     Audio1stLivePktTimeD64I = option::kAudioFirstLivePacketReadTime,
@@ -331,7 +331,7 @@ enum class Int64DynamicKey : int32_t {  // from 20000
     Decode1stVideoTimeD64I = option::kDecodeFirstVideoFrameTime,
     DemuxerVideoStackSzD64I = option::kDemuxerVideoStackSize,
     DNSStartTimeD64I = option::kDnsStartTime,
-    NetworkDownloadSpeedD64I = option::kDownloadSpeed,
+    NetworkDownloadSpeedD64I = option::kDownloadSpeed,  // bytes a second
     DropAudioCostTimeD64I = option::kDropAudioCostTime,
     DropAudioPtsD64I = option::kDropAudioPts,
     Video1stToOutletD64I = option::kFirstVideoSendOutletTime,
@@ -356,14 +356,14 @@ enum class Int64DynamicKey : int32_t {  // from 20000
     LiveOpenEndTimeD64I = option::kLiveOpenEndTime,
     LiveOpenStartTimeD64I = option::kLiveOpenStartTime,
     LiveRead1stPacketD64I = option::kLiveReadFirstPktTime,
-    DownloadBytesD64I = option::kMediaDownloadBytes,
+    DownloadBytesD64I = option::kMediaDownloadBytes,  // so far
     PlayBytesSizeD64I = option::kMediaPlayBytes,
     OpenInputTimeD64I = option::kOpenInputTime,
     Recv1stAudioFrameD64I = option::kReceiveFirstAudioFrameTime,
     Recv1stAudioPacketD64I = option::kReceiveFirstAudioPacketTime,
     Recv1stVideoFrameD64I = option::kReceiveFirstVideoFrameTime,
     Recv1stVideoPacketD64I = option::kReceiveFirstVideoPacketTime,
-    Render1stFrameTimeD64I = option::kRendFirstFrameTime,
+    Render1stFrameTimeD64I = option::kRendFirstFrameTime,  // wall clock, ms
     RtcAnswerRecvTimeD64I = option::kRtcAnswerRecvTime,
     RtcICEConnectedTimeD64I = 20120,
     RtcInitedTimeD64I = 20121,
@@ -382,7 +382,7 @@ enum class Int64DynamicKey : int32_t {  // from 20000
     TavroDecode1stVideoD64I = option::kToDecodeFirstVideoFrameTime,
     VideoTransOpenStartD64I = option::kTransOpenStartTime,
     VideoTranConnectTimeD64I = option::kTranConnectTime,
-    VideoBufferLengthD64I = option::kVideoBufferLength,
+    VideoBufferLengthD64I = option::kVideoBufferLength,  // likewise
     CmafVideoCachedNumD64I = option::kVideoCachedNum,
     Video1stLFrameRenderD64I = option::kVideoFirstLiveFrameRenderTime,
     Video1stLPktReadD64I = option::kVideoFirstLivePacketReadTime,
@@ -412,7 +412,7 @@ enum class Int64DynamicKey : int32_t {  // from 20000
 };
 
 enum class StringDynamicKey : int32_t {  // from 21000
-    RedirectURLDS = option::kRedirectUrl,
+    RedirectURLDS = option::kRedirectUrl,  // where the last redirect led
     RtcTimeInfoDS = 21007,
     RtcStatInfoDS = 21008,
     LiveABRStreamInfoDS = 21018,
@@ -421,7 +421,7 @@ enum class StringDynamicKey : int32_t {  // from 21000
     ResponseHeadersDS = option::kGetResHeaders,
     LiveABRRequestUrlDS = 21034,
     MIRVStreamInfoDS = 21035,
-    MetaDataInfoDS = option::kMetaDataInfo,
+    MetaDataInfoDS = option::kMetaDataInfo,  // FLV's onMetaData, as JSON
     AudioMetricGetAFAEResultsDS = option::kAudioMetricGetResultAfterAe,
     AudioMetricGetBFAEResultsDS = option::kAudioMetricGetResultBeforeAe,
     AVUnSyncInfoDS = 21046,

@@ -19,7 +19,7 @@ enum : int32_t {
     kOutletsAcknowledged = 15,  // code: the value of key::kOutletCommand
     kParameterChanged = 17,
     kSei = 19,  // info: the text
-    kPaused = 20,
+    kPaused = 20,  // also before kBufferingStart, when it has run dry
     kStreamParameterChanged = 21,
     kDeviceOpened = 22,
     kSarChanged = 23,  // code: a sample's width + (height << 16); before the first picture if it isn't square

@@ -274,7 +274,7 @@ enum : uint32_t {
     kDataEvent = 24001,  // data
     kDynamicMixVoiceRate = 24010,  // int percent
     kDynamicMixBackgroundRate = 24011,  // int percent
-    kStartPosition = 25001,  // int: ms
+    kStartPosition = 25001,  // int: ms, which the position reads until there is one; to begin there, seek
     kHardwareDecodeEnable = 25002,  // int
     kNetworkTimeoutMicroseconds = 25003,  // int
     kBufferingTimeout = 25004,  // int
@@ -402,9 +402,9 @@ enum : uint32_t {
     kEldruneOffset = 25343,  // int
     kLoopCount = 25344,  // int
     kLoopStartMs = 25345,  // int
-    kLoopEndTime = 25346,  // int ms
+    kLoopEndTime = 25346,  // int ms: ends a round, where kLoopCount or setLoop() asks for rounds
     kThreadPriorityValue = 25347,  // int
-    kSeekToEndAllowed = 25348,  // int
+    kSeekToEndAllowed = 25348,  // int: 1 lets a seek into the last seconds play them
     kStallMetricsEnableDownloadStall = 25351,  // int
     kStallMetricsEnableDemuxStall = 25352,  // int
     kStallMetricsEnableDecodeStall = 25353,  // int
