@@ -145,7 +145,11 @@ void FirstFrame::reportFirstPicture() {
 }
 
 void FirstFrame::reportFirstOfPlay() {
-    if (const int32_t delayMs = abrSwitchDelayMs(*mPlayer.settings()); delayMs > 0)
+    const auto settings = mPlayer.settings();
+    TESSEL_LOGD(mPlayer.id, "resolution: %s, abrMethod: %d, abrStrategyDelaySwitchTime: %d",
+                mPlayer.resolutionName(), settings->ABRMethod.value(),
+                settings->AbrStrategyDelaySwitchTime.value());
+    if (const int32_t delayMs = abrSwitchDelayMs(*settings); delayMs > 0)
         mPlayer.thread.postTask([this] { mSwitcher.doAbrDegradeResolution(); }, delayMs);
     mPlayer.logger().onFirstFrame(0, mPlayer.session.stalls.lastDurationMs);
     mPlayer.logger().start();

@@ -70,9 +70,17 @@ void StallTracker::degradeAfterManyStalls() {
     if (format == TesselFormat::FLV) {
         mSwitcher.degradeResolution();
     } else if (format == TesselFormat::BREVAN || format == TesselFormat::VANTEL) {
-        const int64_t playedMs = TesselTime::currentTimeMs() - mPlayer.lockReport()->play.firstFrameTimestamp;
-        if (!mPlayer.play.showedFirstFrame || playedMs >= abrSwitchDelayMs(*mPlayer.settings()))
-            mSwitcher.doAbrDegradeResolution();
+        const bool showedFirstFrame = mPlayer.play.showedFirstFrame;
+        const int64_t firstFrameMs = mPlayer.lockReport()->play.firstFrameTimestamp;
+        const auto settings = mPlayer.settings();
+        const bool enableSwitch =
+            !showedFirstFrame || TesselTime::currentTimeMs() - firstFrameMs >= abrSwitchDelayMs(*settings);
+        TESSEL_LOGD(mPlayer.id,
+                    "player: %p, showedFirstFrame: %d abrMethod: %d, abrDelaySwitchTime: %d, "
+                    "firstFrameTimestamp: %" PRId64 ", enableSwitch: %d",
+                    mPlayer.mediaPlayerId(), showedFirstFrame, settings->ABRMethod.value(),
+                    settings->AbrStrategyDelaySwitchTime.value(), firstFrameMs, enableSwitch);
+        if (enableSwitch) mSwitcher.doAbrDegradeResolution();
     }
 }
 

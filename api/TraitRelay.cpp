@@ -30,7 +30,7 @@ void TraitRelay::openLiveTrait() {
 void TraitRelay::onSeiImmediately(int32_t size, const char* content) {
     if (size <= 0 || !content) return;
     mPlayer.thread.postTask([this, text = std::string(content, size)] {
-        TESSEL_LOGD(mPlayer.id, "size: %zu", text.size());
+        TESSEL_LOGD(mPlayer.id, "size: %zu content: %s", text.size(), module::textForLog(text).c_str());
         mNotices.onSei(text);
     });
 }

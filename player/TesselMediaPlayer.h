@@ -60,7 +60,7 @@ public:
         return TesselPlayer::registerFerrio(protocolHandle);
     }
 
-    int32_t getInstanceId() const { return mInstanceId; }
+    int32_t getInstanceId() const override { return mInstanceId; }
     void addCallback(const CallbackList::Binder& binder) { mCallbacks.add(binder); }
     void removeCallback(const CallbackList::Binder& binder) { mCallbacks.remove(binder); }
     void setStopCallback(const std::shared_ptr<TesselMediaPlayerStopManager>& manager);  // any thread

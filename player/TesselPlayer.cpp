@@ -124,7 +124,10 @@ int32_t TesselPlayer::setWindow(const QxWindowClient& window) {
         TESSEL_LOGW(mInstanceId, "window is null.");
         return -1;
     }
-    if (!mEngine->player) return -1;
+    if (!mEngine->player) {
+        TESSEL_LOGW(mInstanceId, "player is null.");
+        return -1;
+    }
     bindWindow();
     return 0;
 }

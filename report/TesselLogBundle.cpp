@@ -209,6 +209,17 @@ bool isThere(const TesselMetricSource* player) {
     return player != nullptr;
 }
 
+void logWayToFirstFrame(const Log& log) {
+    const auto cost = [&log](int64_t end) { return end > 0 ? end - log.start : -1; };
+    TESSEL_LOGD(&log, "startPlayTime : %ld, audioRenderTimestamp : %ld, videoRenderTimestamp : %ld",
+                log.start, log.firstAudioFrameRenderEnd, log.firstFrameRenderEnd);
+    TESSEL_LOGD(&log,
+                "first_frame : %ld,first_video_pkt_cost : %ld,first_video_decode_cost : %ld,"
+                "first_live_frame : %ld",
+                cost(log.firstFrameRenderEnd), cost(log.firstVideoPackageEnd),
+                cost(log.firstVideoFrameDecodeEnd), cost(log.firstLiveVideoFrameRenderEnd));
+}
+
 // One look at an engine.
 class Reader {
 public:
@@ -339,6 +350,7 @@ bool TesselLogBundle::getLogInfo(const TesselConfig& config, const TesselMetricS
         case Snapshot::kFirstLiveFrame:
             reader.readMilestones(config);
             reader.read({kCacheToLive});
+            logWayToFirstFrame(*this);
             break;
         case Snapshot::kAbrSwitch:
             reader.read({kConnect, kCdnAnswers, kAbrSwitch});

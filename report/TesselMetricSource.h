@@ -10,6 +10,7 @@ namespace tesselplayer::module {
 // Called from any thread, with the logger's lock held.
 class TesselMetricSource : public TesselOptionSource {
 public:
+    virtual int32_t getInstanceId() const = 0;  // its name in the log
     virtual float getVolume() const = 0;
     // Whether the logger will hear of this engine's release: it runs, and a stop manager watches over it.
     virtual bool expectsRelease() const = 0;

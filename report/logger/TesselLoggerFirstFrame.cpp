@@ -33,7 +33,10 @@ void takeSessionFirstFrame(TesselLoggerState& s, int64_t time) {
 }
 
 void reportSessionFirstFrame(TesselLoggerState& s) {
-    if (!s.reportsSessions()) return;
+    if (!s.reportsSessions()) {
+        TESSEL_LOGW(s.id, "reportSessionFirstFrame failed, disable report");
+        return;
+    }
     if (!s.identity.isOpen) {
         TESSEL_LOGE(s.id, "miss SessionBundle, something wrong");
         return;

@@ -166,6 +166,10 @@ void TesselLoggerState::reportPlaying(bool isLast, int64_t time) {
     event.put("receive_av_out_sync_duration", receiveOutOfSyncMs);
     event.put("av_out_sync_duration", renderOutOfSync.takeDuration(time));
     event.put("decode_av_out_sync_duration", postProcessOutOfSync.takeDuration(time));
+    for (const char* key :
+         {"receive_av_out_sync_duration", "av_out_sync_duration", "decode_av_out_sync_duration"})
+        if (const int64_t ms = event.optLong(key, 0); ms > 0)
+            TESSEL_LOGD(id, "sync_out_trace %s:%ld", key, ms);
     if (!interval.aedScenes.empty()) event.put("aed_scene", interval.aedScenes.toVector());
 
     interval = {};

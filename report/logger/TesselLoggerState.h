@@ -31,8 +31,8 @@ struct TesselLoggerPlayRecord {
     TesselSeiIndexCheck seiIndexes;
     TesselTransInfoCheck transInfo;
     TesselFlowAccount flow;
-    TesselSyncEpisodes renderOutOfSync{"render"};
-    TesselSyncEpisodes postProcessOutOfSync{"post process"};
+    TesselSyncEpisodes renderOutOfSync{"render", "onRenderAVSyncOut"};
+    TesselSyncEpisodes postProcessOutOfSync{"post process", "onPostProcessAVOut"};
     int64_t receiveOutOfSyncMs = 0;
 };
 
@@ -81,7 +81,7 @@ struct TesselLoggerState : TesselLoggerPropertyBundle, TesselLoggerPlayRecord {
     std::weak_ptr<orvane::OrvaneObserver> observer;
     std::weak_ptr<TesselEventLog> eventLog;
 
-    TesselHeldStops heldStops;
+    TesselHeldStops heldStops{id};
     TesselFrameDelayMetrics frameDelays;
 };
 

@@ -89,7 +89,7 @@ void reportSessionStop(TesselLoggerState& s, int64_t now, bool isLastOfPlay) {
         sessions.summaries.push_back(createSessionStopSummary(event));
 
     if (isReleaseExpected(s))
-        s.heldStops.hold(s.mediaPlayer.get(), std::move(event), now);
+        s.heldStops.hold(s.mediaPlayer->getInstanceId(), std::move(event), now);
     else if (!mergesStops(s))
         s.emit(std::move(event));
 }
@@ -171,26 +171,25 @@ void TesselLiveLoggerV2::onStop(const std::string& apiName) {
     putLastEngineFigures(event, *s);
     event.merge(mergedSession, true);
     TESSEL_LOGI(mId, "average bitrate: %ld", event.optLong("average_bitrate", 0));
-    if (isReleaseExpected(*s)) {
-        TESSEL_LOGD(mId, "play_stop event for player: %p", static_cast<void*>(s->mediaPlayer.get()));
-        s->heldStops.hold(s->mediaPlayer.get(), std::move(event), now);
-    } else {
+    if (isReleaseExpected(*s))
+        s->heldStops.hold(s->mediaPlayer->getInstanceId(), std::move(event), now);
+    else
         s->emit(std::move(event));
-    }
 }
 
 void TesselLiveLoggerV2::onMediaPlayerStoped(const TesselMetricSource* player, int64_t stopEndTime) {
-    TESSEL_LOGD(mId, "player: %p", static_cast<const void*>(player));
-    lock()->heldStops.onStopped(player, stopEndTime);
+    lock()->heldStops.onStopped(player->getInstanceId(), stopEndTime);
 }
 
 void TesselLiveLoggerV2::onMediaPlayerRelease(const TesselMetricSource* player) {
-    TESSEL_LOGD(mId, "player: %p", static_cast<const void*>(player));
     const auto s = lock();
-    for (TesselJSONObject& event : s->heldStops.take(player)) s->emit(std::move(event));
+    for (TesselJSONObject& event : s->heldStops.take(player->getInstanceId())) s->emit(std::move(event));
 }
 
-void TesselLiveLoggerV2::onMediaPlayerStopLeaked() { onMediaPlayerRelease(nullptr); }
+void TesselLiveLoggerV2::onMediaPlayerStopLeaked() {
+    const auto s = lock();
+    for (TesselJSONObject& event : s->heldStops.takeLeaked()) s->emit(std::move(event));
+}
 
 void TesselLiveLoggerV2::resetBundles() {
     const auto s = lock();

@@ -10,7 +10,8 @@ namespace tesselplayer::module {
 
 class TesselSyncEpisodes {
 public:
-    explicit TesselSyncEpisodes(const char* place) : mPlace(place) {}
+    // How the log names the place and its episodes.
+    TesselSyncEpisodes(const char* place, const char* episode) : mPlace(place), mEpisode(episode) {}
 
     void start(int64_t now) {
         if (isOpen()) {
@@ -18,15 +19,14 @@ public:
             return;
         }
         mBeginTime = now;
-        TESSEL_LOGI(this, "sync_out_trace %s av out beginTime:%ld", mPlace, now);
+        TESSEL_LOGI(this, "sync_out_trace %sStart beginTime:%ld", mEpisode, now);
     }
 
     void end(int64_t now) {
         if (!isOpen()) return;
         const int64_t durationMs = now - std::exchange(mBeginTime, 0);
         mDurationMs += durationMs;
-        TESSEL_LOGI(this, "sync_out_trace %s av out endTime:%ld, av out time is %ldms", mPlace, now,
-                    durationMs);
+        TESSEL_LOGI(this, "sync_out_trace %s endTime:%ld, av out time is %ldms", mEpisode, now, durationMs);
     }
 
     // Since the last call. An open episode is cut here and goes on.
@@ -39,6 +39,7 @@ private:
     bool isOpen() const { return mBeginTime > 0; }
 
     const char* mPlace;
+    const char* mEpisode;
     int64_t mBeginTime = 0;
     int64_t mDurationMs = 0;
 };

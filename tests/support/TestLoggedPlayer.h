@@ -9,6 +9,7 @@
 
 #include "api/include/OrvaneObserver.h"
 #include "core/base/TesselCppLooper.h"
+#include "core/base/TesselInstanceId.h"
 #include "core/base/TesselTime.h"
 #include "module/config/TesselConfig.h"
 #include "module/config/TesselOptionKeys.h"
@@ -37,9 +38,11 @@ struct TestEngine : TesselMetricSource {
     std::string getStringOption(const TesselOptionKey& key, const std::string& value) const override {
         return find(texts, key, value);
     }
+    int32_t getInstanceId() const override { return id; }
     float getVolume() const override { return 1; }
     bool expectsRelease() const override { return isWatched; }
 
+    const int32_t id = base::nextInstanceId();
     std::map<TesselOptionKey, int64_t> numbers;
     std::map<TesselOptionKey, std::string> texts;
     bool isWatched = false;
