@@ -102,8 +102,12 @@ void putStallMetrics(TesselJSONObject& event, TesselLoggerState& s, const Params
         if (settings.EnableSyncStall != 0)
             event.put("audio_sync_stall_time", event.optLong("audio_render_stall_time", -1));
         TesselStallMetrics& video = s.stallMetrics(TesselStallMetric::kVideoRender);
-        event.put("max_video_render_stall_time", video.takeMax());
+        const int64_t longestMs = video.takeMax();
+        event.put("max_video_render_stall_time", longestMs);
         event.put("max_video_render_stall_time_is_full", int{video.isMaxFromNotify()});
+        if (longestMs > 0)
+            TESSEL_LOGI(s.id, "stall metrics, video render stall time %ld, max time %ld, is full %d",
+                        event.optLong("video_render_stall_time", 0), longestMs, video.isMaxFromNotify());
     }
 
     if (settings.EnableSessionGapTime == 1) {
