@@ -42,7 +42,7 @@ public:
     // caller's thread. The reason is always 1: the host asked.
     virtual void onResolutionSwitch(Orvane*, const OrvaneResolution&, const OrvaneError&,
                                     const int32_t& /*reason*/) {}
-    // After cropping.
+    // At each opening of the stream and each change, after cropping.
     virtual void onVideoSizeChanged(Orvane*, int32_t /*width*/, int32_t /*height*/) {}
 
     // What the publisher put into the video. See OrvaneConfiguration::enableSei and enableBinarySei.

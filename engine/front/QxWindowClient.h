@@ -44,7 +44,8 @@ private:
 
 class ORVANE_EXPORT QxWindowFactory {
 public:
-    // The handle is the id of an X11 window, which may come into being later. Empty when it is null.
+    // The handle is the id of an X11 window, which may come into being up to 3 s after the first picture.
+    // Empty when it is null.
     static QxWindowClient fromWin32Window(void* handle, int32_t width, int32_t height);
     static QxWindowClient fromVideoFrameCallback(void* userData, VideoFrameCallback callback);
     // When it returns, the frame callback is not running and will not be called again.
