@@ -21,9 +21,9 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-// Most calls end within milliseconds; the first start of OpenGL can take hundreds. A thread that doesn't even
-// use the processor waits for something that may never come.
-constexpr std::chrono::milliseconds kLongestWait = 2s, kLongestIdleness = 250ms, kLookEvery = 10ms;
+// Most calls end within milliseconds; the first start of OpenGL can take hundreds, and seconds on a busy
+// machine. A thread that doesn't even use the processor waits for something that may never come.
+constexpr std::chrono::milliseconds kLongestWait = 10s, kLongestIdleness = 250ms, kLookEvery = 10ms;
 
 struct Process {
     std::mutex mutex;  // guards the members below
