@@ -268,7 +268,10 @@ TEST_F(EventLog, EventsBearTheServersTimeOnceAnAnswerHasToldIt) {
     player.config.setAppInfoFetcher(fetcher);
     player.eventLog->updateReportSDKSetting(1, 0, receiver.url, "");
     const auto timeOfStop = [&](int play) {
-        playOnce(player);
+        {
+            const auto hung = receiver.hang();  // no answer comes in the middle of the play
+            playOnce(player);
+        }
         const std::string common = receiver.awaitEvent("play_stop", play).back().fields.at(1);
         return std::stoll(Receiver::fieldsOf(common).at(15));
     };
