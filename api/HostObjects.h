@@ -3,6 +3,7 @@
 
 #include <memory>
 #include <mutex>
+#include <utility>
 #include <vector>
 
 namespace tesselplayer::orvane {
@@ -11,8 +12,8 @@ template <class T>
 class HostObjects {
 public:
     // On the caller's thread, so that the object is deleted also when the call is dropped. One that is owned
-    // already gets no second owner.
-    std::shared_ptr<T> adopt(T* object) {
+    // already gets no second owner. The survivor goes after it.
+    std::shared_ptr<T> adopt(T* object, std::shared_ptr<void> survivor = nullptr) {
         if (!object) return nullptr;
         std::lock_guard lock(mMutex);
         std::erase_if(mOwned, [](const Entry& entry) { return entry.owner.expired(); });
@@ -20,7 +21,10 @@ public:
             if (entry.object != object) continue;
             if (auto owner = entry.owner.lock()) return owner;
         }
-        std::shared_ptr<T> owner(object);
+        std::shared_ptr<T> owner(object, [survivor = std::move(survivor)](T* owned) mutable {
+            delete owned;
+            survivor.reset();
+        });
         mOwned.push_back({object, owner});
         return owner;
     }

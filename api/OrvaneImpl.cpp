@@ -4,6 +4,7 @@
 #include <cinttypes>
 #include <cstdlib>
 #include <cstring>
+#include <typeinfo>
 
 #include "api/HostTexts.h"
 #include "api/PlayerProperties.h"
@@ -39,6 +40,11 @@ std::string copyOf(const char* text) { return orEmpty(text); }
 // A closure has to be copyable.
 auto share(OrvaneEffectParamsBase* params) {
     return std::make_shared<TesselVideoRender::EffectParams>(params);
+}
+
+bool isOwnClient(const OrvaneNetworkClient& client) {
+    const std::unique_ptr<OrvaneNetworkClient> own(OrvaneNetworkClient::defaultNetworkClient());
+    return typeid(client) == typeid(*own);
 }
 
 }  // namespace
@@ -141,10 +147,10 @@ bool OrvaneImpl::setConfig(const OrvaneConfiguration& config) {
 
 void OrvaneImpl::setObserver(OrvaneObserver* observer) {
     LOG_CALL(", observer: %p", static_cast<void*>(observer));
-    run([this, owned = mPlayer.hostObserver.adopt(observer)] {
+    run([this, owned = mPlayer.hostObserver->adopt(observer)] {
         mPlayer.observer->setObserver(owned);
         if (!owned) return;
-        mPlayer.hostObserver.current = owned;
+        mPlayer.hostObserver->current = owned;
         mPlayer.observer->onPlayerStatusUpdate(this, mPlayer.facts.status);
     });
 }
@@ -182,7 +188,11 @@ void OrvaneImpl::setSettingsBundle(ILiveSettingBundle* bundle) {
 
 void OrvaneImpl::setNetworkClient(OrvaneNetworkClient* client) {
     LOG_CALL(", networkClient: %p", static_cast<void*>(client));
-    run([this, owned = mPlayer.networkClient.adopt(client)] {
+    // A request of the host's may outlast the player, and use what the host keeps until the observer has
+    // gone.
+    std::shared_ptr<void> observer;
+    if (client && !isOwnClient(*client)) observer = mPlayer.hostObserver;
+    run([this, owned = mPlayer.networkClient.adopt(client, std::move(observer))] {
         mPlayer.networkClient.current = owned;
         mPlayer.config->setNetworkClient(owned);
     });
@@ -371,7 +381,7 @@ void OrvaneImpl::enableVideoFrameObserver(bool enable, const OrvanePixelFormat& 
              videoBufferTypeName(bufferType));
     run([=, this] {
         std::lock_guard lock(mPlayer.windowMutex);
-        mPlayer.videoRender().enableVideoFrameObserver(mPlayer.hostObserver.current, enable, pixelFormat,
+        mPlayer.videoRender().enableVideoFrameObserver(mPlayer.hostObserver->current, enable, pixelFormat,
                                                        bufferType);
     });
 }

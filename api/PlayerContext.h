@@ -90,7 +90,8 @@ struct PlayerContext {
     // In this order, so that the observer goes last, and the thread after all that runs on it.
     Orvane* const owner;
     const int32_t id;
-    HostObjects<OrvaneObserver> hostObserver;
+    const std::shared_ptr<HostObjects<OrvaneObserver>> hostObserver =
+        std::make_shared<HostObjects<OrvaneObserver>>();
     HostObjects<ILiveEnsurerListener> liveEnsurer;
     HostObjects<OrvaneNetworkClient> networkClient;
     HostObjects<IAppInfoFetcher> appInfoFetcher;

@@ -52,8 +52,9 @@ void Recovery::onError(int64_t code, int64_t detail) {
                 TesselURL::withoutCredentials(mPlayer.lockReport()->play.address.requestUrl).c_str());
     const auto subCode = static_cast<int32_t>(code);
     // A server that has redirected is alive.
-    if (isAmong(code, {error::kSendFailed, error::kNameNotResolved}) &&
-        mPlayer.mediaPlayer->getLongOption(MEDIA_PLAYER_OPTION_3XX_HAPPEN_TIME, 0) <= 0)
+    const bool hasNextAddress =
+        isAmong(code, {error::kSendFailed, error::kNameNotResolved}) &&
+        mPlayer.mediaPlayer->getLongOption(MEDIA_PLAYER_OPTION_3XX_HAPPEN_TIME, 0) <= 0 &&
         mPlayer.config->getDNS().onConnectFailed();
     if (!takeFailure(subCode)) return;
     mPlayer.lockReport()->play.startUp.prepareErrorCode = kPrepareEngineFailed;
@@ -73,6 +74,7 @@ void Recovery::onError(int64_t code, int64_t detail) {
         maySwitchLineInThisFormat() && tryOtherLine("onError")) {
         return;
     }
+    if (hasNextAddress) return onRetryNextPlayURL();
     mPlayer.retry->onError(error);
 }
 

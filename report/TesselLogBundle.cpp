@@ -233,6 +233,12 @@ public:
 
     std::string text(const TesselOptionKey& key) const { return mPlayer.getStringOption(key, ""); }
 
+    // What a server says goes into many events.
+    static std::string unlessLong(std::string text) {
+        constexpr size_t kLongest = 8192;  // most servers take no longer address
+        return text.size() <= kLongest ? text : "";
+    }
+
     std::string trimmedText(const TesselOptionKey& key) const { return trimmed(text(key)); }
 
     void readSpeed() {
@@ -250,7 +256,7 @@ public:
     void readConnectionState(const TesselConfig& config) {
         read({kConnectionState});
         mLog.certVerifyDetail = text(MEDIA_PLAYER_OPTION_CERT_VERIFY_DETAIL);
-        mLog.redirectUrl = text(MEDIA_PLAYER_OPTION_REDIRECT_URL);
+        mLog.redirectUrl = unlessLong(text(MEDIA_PLAYER_OPTION_REDIRECT_URL));
         if (isH2Protocol(config.getProtocol())) read({kHttp2});
         if (!config.getFerrio()->isStarted()) return;
         TesselFerrioLogInfo& proxy = config.getFerrio()->getLogInfo();
@@ -287,7 +293,7 @@ public:
             {"X-Server-Ip: ", &Log::responseHeaderXServerIp}, {"Via: ", &Log::responseHeaderVia}};
         for (const std::string& line : TesselUtils::split(text(MEDIA_PLAYER_OPTION_GET_RES_HEADERS), "\r\n"))
             for (const auto& [start, member] : kHeaders)
-                if (line.starts_with(start)) mLog.*member = trimmed(line.substr(start.size()));
+                if (line.starts_with(start)) mLog.*member = unlessLong(trimmed(line.substr(start.size())));
     }
 
     void readTracks() {

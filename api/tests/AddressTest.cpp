@@ -1,6 +1,8 @@
 // Which server a play goes to.
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "api/tests/TestHost.h"
 #include "module/net/TestNetworkClient.h"
 #include "tests/support/StuckResolver.h"
@@ -85,7 +87,7 @@ TEST_F(Address, FollowsThePreRedirectAndAsksAgainWhenThatServerIsDead) {
                 Each(Field(&test::LiveOrigin::Request::target, EndsWith("?cdn_type=dispatch"))));
 }
 
-// Where an address comes from. Each source first names a server that is gone.
+// Where an address comes from. Each source first names servers that are gone, more than there are retries.
 struct Source {
     const char* name;
     const char* settings = "{}";
@@ -98,12 +100,14 @@ class DeadAddress : public Address, public WithParamInterface<Source> {};
 
 TEST_P(DeadAddress, IsNeverTheEnd) {
     const std::string dead = "127.0.0.9", alive = "127.0.0.2";
+    std::string allDead = '"' + dead + '"';
+    for (const char* ip : {"10", "11", "12", "13", "14"}) allDead += ", \"127.0.0." + std::string(ip) + '"';
     const Source& source = GetParam();
     for (const bool isNamed : {true, false}) {
         if (isNamed && source.isSingle) continue;
         SCOPED_TRACE(isNamed);
         const test::KnownHost host({isNamed ? dead : alive});
-        const std::string ips = isNamed ? '"' + dead + "\", \"" + alive + '"' : '"' + dead + '"';
+        const std::string ips = isNamed ? allDead + ", \"" + alive + '"' : allDead;
         const std::string hostsIps = "{\"" + host.name() + "\": [" + ips + "]}";
         const auto fill = [&](std::string text) {
             if (const size_t at = text.find("IPS"); at != text.npos) text.replace(at, 3, hostsIps);
@@ -164,6 +168,25 @@ TEST_F(Address, WaitsOnlyAMomentForAServerThatDoesNotKnowThePreRedirect) {
     ASSERT_EQ(requests.size(), 2u);
     constexpr std::chrono::seconds kLongestAnswer(10);
     EXPECT_LT(requests[1].time - requests[0].time, kLongestAnswer - std::chrono::seconds(2));
+}
+
+TEST_F(Address, KeepsTheObserverUntilARequestOfTheHostsHasReturned) {
+    struct SlowClient final : OrvaneNetworkClient {
+        explicit SlowClient(std::shared_ptr<Journal> journal) : journal(std::move(journal)) {}
+        ~SlowClient() override { journal->add(nullptr, "client deleted"); }
+        void doRequest(const char*, const char*, Callback* callback, void* userData) override {
+            journal->add(nullptr, "asked");
+            std::this_thread::sleep_for(std::chrono::seconds(2));  // the player waits for one
+            callback->onNetworkClientError(-1, "", userData);
+        }
+        void doPost(const char*, const char*, const char*, Callback*, void*) override {}
+        const std::shared_ptr<Journal> journal;
+    };
+    player->setNetworkClient(new SlowClient(journal));
+    play(urlOn("127.0.0.1", origin.port()), R"({"UseRedirected": 1})");
+    ASSERT_TRUE(await({"asked"}));
+    Orvane::release(player);
+    EXPECT_TRUE(await({"client deleted", "deleted"}));
 }
 
 TEST_F(Address, TakesTheNodeThatTheServiceChose) {

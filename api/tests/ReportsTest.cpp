@@ -16,6 +16,7 @@ namespace tesselplayer::orvane {
 namespace {
 
 using namespace testing;
+using namespace std::string_literals;
 using base::TesselTime;
 
 constexpr int32_t kNotFound = -499896;
@@ -208,6 +209,23 @@ TEST_F(Reports, ASessionNamesTheServerToWhichItWasRedirected) {
         connections("session_stop"),
         UnorderedElementsAre("none, 127.0.0.2, 2, " + std::to_string(ECONNRESET), "127.0.0.1, none, -1, 0"));
     EXPECT_EQ(journal->events("session_start").back().getString("redirect_url"), "");
+}
+
+TEST_F(Reports, StayShortWhateverServerAndPublisherSay) {
+    const std::string text(20000, 'a');
+    const std::string size = {static_cast<char>(text.size() >> 8), static_cast<char>(text.size())};
+    test::LiveOrigin other({.address = "127.0.0.2", .joinAfterMs = 1500});
+    other.setEdit([&](test::FlvTag& tag) {
+        if (tag.type == test::FlvTag::kScript)
+            tag.body = "\2\0\xaonMetaData\3\0\5model\2"s + size + text + "\0\0\x9"s;
+        return true;
+    });
+    origin.setAnswer("/", {302, other.url("/live/h264_aac.flv?") + text});
+    playSample();
+    ASSERT_TRUE(await({"event first_frame"}));
+    stopAndReport();
+    release();
+    for (const Json& event : journal->events()) EXPECT_LT(event.toString().size(), text.size());
 }
 
 TEST_F(Reports, ASessionWhoseRedirectLeadsNowhereNamesNoServer) {

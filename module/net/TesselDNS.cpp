@@ -104,15 +104,18 @@ bool TesselDNS::useResolvedAddress(int64_t waitMs) {
     return true;
 }
 
-void TesselDNS::onConnectFailed() {
+bool TesselDNS::onConnectFailed() {
     const TesselURLInfo& url = mConfig->getURLInfo();
-    if (url.getIp().empty() && mDead.empty()) return;  // no address was ever chosen
-    if (url.getIp().empty())
+    if (url.getIp().empty() && mDead.empty()) return false;  // no address was ever chosen
+    if (url.getIp().empty()) {
         mDead.clear();
-    else
+        mUncountedAttempts = 0;  // all have had theirs
+    } else {
         mDead.emplace(url.getIp(), url.getPort());
+    }
     forgetServer(url.getHost());
     mConfig->setChanged(true);
+    return mUncountedAttempts-- > 0;
 }
 
 void TesselDNS::forgetServer(const std::string& host) {

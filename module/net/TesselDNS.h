@@ -41,9 +41,12 @@ public:
     bool useResolvedAddress(int64_t waitMs);
 
     // After an open that reached nobody. What led to that server is forgotten, and the next open chooses
-    // anew.
-    void onConnectFailed();
-    void forgetFailures() { mDead.clear(); }
+    // anew. True when it is to follow at once, and not to count as a retry: each address gets its attempt.
+    bool onConnectFailed();
+    void forgetFailures() {
+        mDead.clear();
+        mUncountedAttempts = kMostUncountedAttempts;
+    }
     // What is cached of how to reach the host. The play's address stays until the preparation runs again.
     void forgetServer(const std::string& host);
 
@@ -63,9 +66,12 @@ private:
     bool isDead(const std::string& ip, const std::string& port) const { return mDead.contains({ip, port}); }
     std::vector<std::string> deadIps() const;  // on the URL's port
 
+    static constexpr int32_t kMostUncountedAttempts = 16;  // a server could name dead addresses for ever
+
     const int32_t mInstanceId;
     TesselConfig* const mConfig;                          // owns this object
     std::set<std::pair<std::string, std::string>> mDead;  // by IP and port
+    int32_t mUncountedAttempts = kMostUncountedAttempts;  // that are left to this play
 };
 
 }  // namespace tesselplayer::module

@@ -21,6 +21,7 @@ using base::TesselURL;
 constexpr size_t kMaxEntries = 50;
 constexpr std::chrono::seconds kLongestWait(1);
 constexpr int32_t kDefaultTtlSeconds = 300;
+constexpr size_t kLongestArguments = 8192;  // most servers take no longer address
 
 std::string makeCacheKey(const std::string& url, const std::string& host) {
     const TesselURL parsed(url);
@@ -118,6 +119,8 @@ void TesselNodeRedirect::onNetworkClientSuccess(int32_t, const char*, const char
                           .port = answer.optInt("port", kDefaultPort),
                           .ttlMs = int64_t{answer.optInt("ttl", kDefaultTtlSeconds)} * 1000,
                           .newArgs = answer.optString("new_args", "")};
+        // The request and every event would repeat them.
+        if (info.newArgs.size() > kLongestArguments) info = {.url = url};
         const bool redirect = answer.has("redirect") ? answer.optBool("redirect", false)
                                                      : !info.ip.empty() && !info.newArgs.empty();
         if (redirect && (info.port < 1 || info.port > UINT16_MAX)) info.port = kDefaultPort;

@@ -17,7 +17,7 @@ void answer(const std::string& url, const std::string& json) {
 
 TEST(NodeRedirect, JudgesAnswers) {
     const struct {
-        const char* json;
+        std::string json;
         int64_t ageSeconds;
         TesselNodeRedirect::Outcome outcome;
         int32_t port;
@@ -25,6 +25,7 @@ TEST(NodeRedirect, JudgesAnswers) {
         {R"({"ip": "192.0.2.1", "new_args": "k=v"})", 0, kUsable, 80},
         {R"({"ip": "192.0.2.1", "new_args": "k=v"})", 300, kExpired, 80},
         {R"({"ip": "192.0.2.1"})", 0, kNoRedirect, 80},
+        {R"({"ip": "192.0.2.1", "new_args": ")" + std::string(10000, 'a') + "\"}", 0, kNoRedirect, 80},
         {R"({"redirect": true})", 0, kNoIp, 80},
         {R"({"redirect": true, "ip": "192.0.2.1", "port": 0, "ttl": 0})", 0, kUsable, 80},
         {R"({"redirect": true, "ip": "192.0.2.1", "port": 81, "ttl": 2147483647})", 86400, kUsable, 81},

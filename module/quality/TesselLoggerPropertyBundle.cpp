@@ -202,9 +202,12 @@ void TesselLoggerPropertyBundle::onUpdateMetaData(const std::string& metaDataInf
         TESSEL_LOGW(this, "onUpdateMetaData, metaDataInfo is empty");
         return;
     }
+    constexpr size_t kLongestText = 4096;  // all events repeat what the publisher says about itself
     const TesselJSONObject metadata(metaDataInfo);
     for (const auto& [key, member] : kMetadataTexts)
-        if (metadata.has(key)) play.pushClient.*member = metadata.optString(key, "");
+        if (const std::string text = metadata.optString(key, "");
+            metadata.has(key) && text.size() <= kLongestText)
+            play.pushClient.*member = text;
     for (const auto& [key, member] : kMetadataNumbers)
         if (metadata.has(key)) play.pushClient.*member = metadata.optInt(key, 0);
 }
