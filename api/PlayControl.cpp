@@ -92,6 +92,7 @@ void PlayControl::resume() {
 void PlayControl::stop(const char* callApi) {
     assert(mPlayer.thread.isCurrent());
     if (mPlayer.play.userPlayed) return doStop(true, callApi);
+    mPlayer.play.pendingResolutionSwitchReport = false;  // the next play isn't the one it was meant for
     TESSEL_LOGD(mPlayer.id, "player is not playing, callApi: %s", callApi);
 }
 

@@ -196,6 +196,12 @@ const std::vector<Case> UsedPlayer::kCases = {
      [](UsedPlayer& t) {
          t.player->prepare(t.describeAt(t.origin, "{}", {"backup"}).c_str(), OrvaneResolutionHD, nullptr);
      }},
+    {"ASwitchWithoutAPlay",
+     [](UsedPlayer& t) {
+         t.player->setStreamDataInfo(t.describeAt(t.origin, "{}").c_str(), false);
+         t.player->switchResolution(OrvaneResolutionSD, kReplay);
+         t.player->setStartPlayResolution(OrvaneResolutionHD);
+     }},
 
     // Whose rules does it follow in a stall?
     {"RulesForTheLines",
