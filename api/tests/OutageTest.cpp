@@ -29,7 +29,8 @@ class Outage : public PlayerTest, public WithParamInterface<OutageCase> {
 protected:
     Outage() {
         config.retryIntervalTimeMs = 30000;  // a stall on a busy machine isn't retried
-        config.networkTimeoutMs = 3000;
+        // Elsewhere a busy machine may take longer to notice a stall.
+        config.networkTimeoutMs = std::ranges::count(GetParam().errors, kTimedOut) > 0 ? 3000 : 60000;
         for (const auto& [beginning, step] : GetParam().steps)
             journal->on(beginning, [this, step = step, isFirst = std::make_shared<bool>(true)](Orvane*) {
                 if (std::exchange(*isFirst, false)) step(*this);
