@@ -14,9 +14,9 @@
 namespace platform {
 
 struct HttpSettings {
-    // Lines of "Name: value". Host, Authorization and Cookie go to the server of `origin` only, as do the user
-    // and the password in that address. When it names the server by its IP, the Host line has the name that
-    // the certificate must prove, and by which redirects and playlists may mean the same server.
+    // Lines of "Name: value". Host, Authorization and Cookie go to the server of `origin` only, as do the
+    // user and the password in that address. When it names the server by its IP, the Host line has the name
+    // that the certificate must prove, and by which redirects and playlists may mean the same server.
     std::vector<std::string> headers;
     std::string origin;
     bool keepHost = false;  // send the Host line to other servers too

@@ -124,10 +124,7 @@ int32_t TesselPlayer::setWindow(const QxWindowClient& window) {
         TESSEL_LOGW(mInstanceId, "window is null.");
         return -1;
     }
-    if (!mEngine->player) {
-        TESSEL_LOGW(mInstanceId, "player is null.");
-        return -1;
-    }
+    if (!mEngine->player) return -1;  // it takes the window when it is made
     bindWindow();
     return 0;
 }

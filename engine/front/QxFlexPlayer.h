@@ -61,8 +61,8 @@ public:
 
     void setMute(bool mute);
     void setVolume(float volume);  // 0 to 1
-    // 0.1 to 3. Sound that has been stretched is played out first: from half speed to normal takes some 0.7 s,
-    // from a tenth 3.5 s.
+    // 0.1 to 3. Sound that has been stretched is played out first: from half speed to normal that takes some
+    // 0.7 s, from a tenth 3.5 s.
     void setSpeed(float speed);
     void setLoop(bool loop);  // each round starts the pipeline anew: picture and sound stand for some 0.2 s
     void setRadioMode(bool soundOnly);

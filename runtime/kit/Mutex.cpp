@@ -1,9 +1,9 @@
 #include "runtime/kit/Mutex.h"
 
 #include <pthread.h>
-#include <cassert>
 
 #include <algorithm>
+#include <cassert>
 
 #include "platform/lock_check.h"
 #include "runtime/kit/WaitEvent.h"

@@ -1,7 +1,8 @@
-// Plays what a server might answer: MPEG-TS, MP4, plain sound, and playlists that lead to them or to each other.
+// Plays what a server might answer: MPEG-TS, MP4, plain sound, and playlists that lead to them or to each
+// other.
 //
-// An input is a list of answers with a line "==" between them. The address /N gets the Nth one, and each time it
-// is asked for again the next one. The input's last byte chooses what the server can do.
+// An input is a list of answers with a line "==" between them. The address /N gets the Nth one, and each time
+// it is asked for again the next one. The input's last byte chooses what the server can do.
 #include <map>
 
 #include "engine/demux/LibraryObjects.h"
@@ -33,7 +34,9 @@ public:
         return std::make_unique<MemorySource>(mAnswers[number % mAnswers.size()], url, mHabits & 1);
     }
     // Live playlists are worth a wait only now and then.
-    std::chrono::milliseconds patience() const { return std::chrono::milliseconds(mHabits == 'W' ? 1500 : 20); }
+    std::chrono::milliseconds patience() const {
+        return std::chrono::milliseconds(mHabits == 'W' ? 1500 : 20);
+    }
 
 private:
     const int mHabits;

@@ -1,5 +1,5 @@
-// The engine's options, metrics and values by the names that hosts know, in families of one type each. What the
-// engine itself reads or writes has its number in Option.h.
+// The engine's options, metrics and values by the names that hosts know, in families of one type each. What
+// the engine itself reads or writes has its number in Option.h.
 #pragma once
 
 #include <cstdint>
