@@ -461,6 +461,8 @@ TEST(FlvDemuxer, DamageGivesAnErrorOrASkippedPacket) {
         {"cut in a body", start + next.substr(0, 15), 1, error::kReceiveFailed},
         {"garbage between tags", start + "garbage" + next, 2, Demuxer::kEnd},
         {"much garbage", start + std::string(200'000, '\x08') + next, 2, Demuxer::kEnd},
+        {"a size that leads past the end", start + "\x09\xFF\xFF\xFF"s + next.substr(4) + picture(80).bytes(),
+         2, Demuxer::kEnd},
         {"garbage at the end", start + next + std::string(200'000, 'x'), 2, Demuxer::kEnd},
         {"one tag of other sound", start + FlvTag{FlvTag::kAudio, 20, "\0\0\0\0"s}.bytes() + next, 2,
          Demuxer::kEnd},

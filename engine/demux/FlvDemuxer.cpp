@@ -244,6 +244,11 @@ int32_t FlvDemuxer::readTag(AVPacket* packet, uint32_t* type) {
     const TagHeader tag = TagHeader::parse(header);
     // Checked before the body is awaited: bytes that are no header would ask for megabytes.
     if (!tag.isValid()) return mSource->isSeekable() ? passDamage() : error::kDamagedStream;
+    if (mSource->isSeekable() && tag.size > mSource->size() - position - kTagHeaderSize) {
+        // Either the size is damaged, and more follows, or the file has been cut.
+        const int32_t result = passDamage();
+        return result == kEnd ? error::kReceiveFailed : result;
+    }
     mSource->readFully(header);
 
     *type = tag.type;
