@@ -14,7 +14,7 @@ constexpr char kLogFile[] = "video_decoder";
 
 constexpr int32_t kQueuedFrames = 3;
 constexpr int32_t kMaxFailures = 50;
-constexpr int64_t kDefaultFrameMs = 40, kMaxFrameMs = 1000;
+constexpr int64_t kDefaultFrameMs = 40, kMaxFrameMs = 5000;
 
 constexpr int64_t kSoundPollMs = 100;
 // Dropping late pictures behind the decoder makes up for a short hiccup, but not for a long one, nor for a

@@ -24,6 +24,20 @@ std::string sampleWithout(const std::function<bool(const FlvTag&)>& isLeftOut) {
     return file.bytes();
 }
 
+// The sample's key frames alone, and further apart.
+std::string slowPictures(int64_t distanceMs) {
+    auto file = test::FlvFile::parse(test::readFile(mediaPath("h264_aac.flv")));
+    std::erase_if(file.tags, [](const FlvTag& tag) {
+        return tag.type != FlvTag::kVideo || !(tag.isConfiguration() || tag.isKeyFrame());
+    });
+    int64_t timeMs = 0;
+    for (FlvTag& tag : file.tags) {
+        tag.timeMs = timeMs;
+        if (tag.isKeyFrame()) timeMs += distanceMs;
+    }
+    return file.bytes();
+}
+
 // Lets a live stream get that far ahead of the player.
 bool fallBehind(TestPlay& play, int64_t ms) {
     const auto cached = [&] {
@@ -141,6 +155,15 @@ TEST(Buffering, PicturesAloneBufferTooAndTheWaitIsAStall) {
     EXPECT_TRUE(play.await(notice::kBufferingEnd));
     EXPECT_TRUE(play.await(notice::kVideoRenderStall));
     EXPECT_TRUE(play.awaitMorePictures(5));
+}
+
+TEST(Buffering, ASinglePictureIsEnoughWhereTheyComeSeldom) {
+    constexpr int64_t kDistanceMs = 2500;
+    test::LiveOrigin origin;
+    origin.addFile("slow.flv", slowPictures(kDistanceMs));
+    TestPlay play(origin.url("/live/slow.flv"), liveOptions({{option::kBufferingTimeout, 9000}}));
+    ASSERT_TRUE(play.start().await(reachesPts(3 * kDistanceMs)));
+    EXPECT_LE(play.record().count(notice::kBufferingStart), 1u);
 }
 
 TEST(Buffering, TheStallMetricsNameEachStageThatHasWaited) {

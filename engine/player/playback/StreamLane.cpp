@@ -6,7 +6,7 @@ namespace com::zq::qxm::player {
 
 namespace {
 
-constexpr int64_t kLongestFrameMs = 2000;  // a larger distance is a jump
+constexpr int64_t kLongestFrameMs = 5000;  // a larger distance is a jump
 constexpr int32_t kChangeFlag = 1;
 
 }  // namespace
