@@ -379,6 +379,12 @@ std::string bigEndian(uint32_t number) {
     return bytes;
 }
 
+#if defined(__SANITIZE_THREAD__)  // it keeps notes of all that is touched
+constexpr int64_t kLittleMb = 1000;
+#else
+constexpr int64_t kLittleMb = 200;
+#endif
+
 int64_t peakMemoryMb() {
     rusage usage = {};
     getrusage(RUSAGE_SELF, &usage);
@@ -440,7 +446,7 @@ TEST(Demuxer, AFewBytesDontTakeGigabytes) {
             const Content content = readAll(*input.demuxer);
             EXPECT_LT(content.result, 0);
         }
-        EXPECT_LE(peakMemoryMb() - beforeMb, 200);
+        EXPECT_LE(peakMemoryMb() - beforeMb, kLittleMb);
     }
 }
 
