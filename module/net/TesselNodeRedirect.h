@@ -35,10 +35,10 @@ public:
 
     struct RedirectInfo {
         std::string url;
-        std::string ip;
+        std::string ip = {};
         int32_t port = kDefaultPort;
         int64_t ttlMs = 0;
-        std::string newArgs;
+        std::string newArgs = {};
         Outcome useRedirectedIp = kNoAnswer;
 
         std::string toString() const;
