@@ -37,17 +37,24 @@ void startNetworkTimeIfWanted() {
 void PlayControl::play(int64_t timeMs) {
     logIfSlow(mPlayer.id, timeMs);
     if (mPlayer.state.destroyed) return;
-    const bool hasFailed = mPlayer.mediaPlayer->isIdle() || mPlayer.facts.status == OrvaneStatusError ||
-                           mPlayer.play.reopenOnResume;
-    if (hasFailed && !mPlayer.next.data.empty()) stop("play");  // another stream is another play
+    endFailedPlay();
     if (mPlayer.play.paused) return resume();
     if (!mPlayer.play.userPlayed) return doPlay(kReasonHostPlay, timeMs);
 
-    if (hasFailed) {
+    if (hasFailed()) {
         mPlayer.retry->reset();
         return reopen("play", kReasonRetryReset);
     }
     TESSEL_LOGI(mPlayer.id, "player is %s.", mPlayer.mediaPlayer->isPreparing() ? "preparing" : "playing");
+}
+
+void PlayControl::endFailedPlay() {
+    if (hasFailed() && !mPlayer.next.data.empty()) stop("play");
+}
+
+bool PlayControl::hasFailed() const {
+    return mPlayer.mediaPlayer->isIdle() || mPlayer.facts.status == OrvaneStatusError ||
+           mPlayer.play.reopenOnResume;
 }
 
 void PlayControl::pause() {

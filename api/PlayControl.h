@@ -24,6 +24,9 @@ public:
     void stop(const char* callApi);
     void destroy(const char* callApi);
 
+    // When the host has set another stream since: that is another play.
+    void endFailedPlay();
+
     // Stops, has the choices changed, and opens the stream again within the same play; the session's state
     // starts anew. Before the host's play it only changes the choices, and during a pause it leaves the rest
     // for later.
@@ -33,6 +36,7 @@ public:
     void reportRenderStallAcrossRestart();
 
 private:
+    bool hasFailed() const;
     void resume();
     void doPlay(int32_t sessionReason, int64_t timeMs);
     bool mayOpen(bool callByUser, int64_t timeMs);

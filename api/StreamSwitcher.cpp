@@ -70,8 +70,9 @@ bool StreamSwitcher::resumeWithSwitch() {
     if (!request) return false;
     TESSEL_LOGI(mPlayer.id, "4/7 > doPlay, resume with switch, callByUser: 1, sessionReason: %d",
                 kReasonHostPlay);
+    mControl.endFailedPlay();
     switchResolutionInternal(*request);
-    return true;
+    return mPlayer.play.userPlayed;
 }
 
 void StreamSwitcher::switchResolutionInternal(const PlayState::ResolutionSwitch& request) {

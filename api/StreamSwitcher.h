@@ -19,7 +19,8 @@ public:
     OrvaneSupportResolutionSwitchError check(OrvaneResolution resolution,
                                              OrvaneResolutionSwitchMethod method) const;  // any thread
     void switchResolution(const PlayState::ResolutionSwitch& request);
-    bool resumeWithSwitch();  // one that was left for the end of the pause
+    // Switches as the host has asked during the pause. False when a play is still to begin.
+    bool resumeWithSwitch();
 
     // Ways around trouble.
     bool degradeResolution();

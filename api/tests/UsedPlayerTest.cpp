@@ -352,5 +352,19 @@ TEST_F(UsedPlayer, BeginsANewPlayWithANewStreamAfterItHasGivenUp) {
     EXPECT_EQ(journal->events("play_stop").size(), 2u);
 }
 
+TEST_F(UsedPlayer, BeginsANewPlayWithANewStreamWhenASwitchHasWaitedForIt) {
+    playFirst(R"({"FixPauseSwitchResolution": 1})");
+    player->pause();
+    player->switchResolution(OrvaneResolutionSD, kReplay);
+    engineSays(notice::kError, error::kReceiveFailed);
+    test::LiveOrigin server({.joinAfterMs = 1500});
+    player->setStreamDataInfo(describeAt(server, "{}").c_str(), false);
+    player->play();
+    ASSERT_TRUE(await({"Stopped", "Playing", "video true", "switch sd 0"}));
+    release();
+    EXPECT_THAT(server.requests().at(0).target, StartsWith("/main/sd"));
+    for (const Json& event : journal->events("session_start")) EXPECT_EQ(event.getInt("reason"), -200000);
+}
+
 }  // namespace
 }  // namespace tesselplayer::orvane
