@@ -19,6 +19,16 @@ constexpr int kOwnerOnly = 0600;
 constexpr int kRowPaddingBits = 32;
 constexpr uint32_t kOpaqueBlack = 0xFF000000;
 
+// What libXext keeps for all connections it frees with the last of them, also while another thread adds its
+// own. So one stays open.
+void keepExtensionsInMemory() {
+    [[maybe_unused]] static Display* const connection = [] {
+        Display* opened = XOpenDisplay(nullptr);
+        if (opened) XShmQueryExtension(opened);
+        return opened;
+    }();
+}
+
 class Canvas final : public X11Canvas {
 public:
     explicit Canvas(const X11Window& window)
@@ -123,6 +133,7 @@ private:
 std::unique_ptr<X11Canvas> X11Canvas::create(const X11Window& window) {
     const LibraryCall call;
     if (!call || !window.exists()) return nullptr;
+    keepExtensionsInMemory();
     auto canvas = std::make_unique<Canvas>(window);
     return canvas->open() ? std::move(canvas) : nullptr;
 }

@@ -170,6 +170,17 @@ TEST_P(WindowRender, DrawsOnceTheHostsConnectionHasSentTheWindow) {
     }));
 }
 
+TEST_P(WindowRender, OpensAndClosesBesideOthers) {
+    const TestWindow window(320, 180);
+    std::vector<std::thread> players;
+    for (int i = 0; i < 4; ++i) {
+        players.emplace_back([&] {
+            for (int play = 0; play < 50; ++play) openRender(window);
+        });
+    }
+    for (std::thread& player : players) player.join();
+}
+
 TEST_P(WindowRender, LeavesTheHostItsErrorHandler) {
     static int errors;
     errors = 0;
