@@ -47,10 +47,12 @@ void PlayPreparation::setPlayStreamData(const OrvaneStreamData& streamData) {
 
 bool PlayPreparation::doSetStreamDataInfo(const std::string& text) {
     const TesselScopeTimer timer(TesselScopeTimer::Unit::Us, TESSEL_LOG_INFO(mPlayer.id));
-    const bool isSame = text == mPlayer.streamToOpenNext().getStreamInfo()->getStreamDataText();
-    const bool isStored = isSame || (mPlayer.play.userPlayed ? mPlayer.next.data.setStreamData(text)
-                                                             : mPlayer.config->setStreamData(text));
-    if (text.empty() || !isStored || !mPlayer.streamToOpenNext().hasAnyStream()) {
+    TesselStreamInfoWrapper& next = mPlayer.next.data;
+    const auto latest = [&] { return next.empty() ? mPlayer.streamInfo() : next; };
+    const bool isSame = text == latest().getStreamInfo()->getStreamDataText();
+    const bool isStored =
+        isSame || (mPlayer.play.userPlayed ? next.setStreamData(text) : mPlayer.config->setStreamData(text));
+    if (text.empty() || !isStored || !latest().hasAnyStream()) {
         mPlayer.lockReport()->play.startUp.prepareErrorCode = kPrepareBadStreamData;
         refuse("streamData is invalid");
         return false;
@@ -107,7 +109,8 @@ void PlayPreparation::takeNextStream() {
     PlayerContext::NextStream& next = mPlayer.next;
     next.prepareSettings.reset();
     if (next.resolution) mPlayer.config->setResolution(*std::exchange(next.resolution, std::nullopt), false);
-    if (next.data.empty()) return;
+    // What was refused is left for the host's next play, lest it end this one.
+    if (next.data.empty() || (mPlayer.play.userPlayed && !next.data.hasAnyStream())) return;
     mPlayer.config->setStreamData(next.data);
     mPlayer.play.mainBackupSwitchCount = 0;
     mPlayer.lockReport()->setStreamData(next.data.getStreamInfo()->getStreamDataText());

@@ -74,7 +74,7 @@ void PlayerContext::forgetPlay() {
 
 TesselStreamInfoWrapper PlayerContext::streamToOpenNext() const {
     const TesselStreamInfoWrapper data = next.data;
-    return data.empty() ? streamInfo() : data;
+    return data.hasAnyStream() ? data : streamInfo();
 }
 
 void PlayerContext::setStatus(OrvaneStatus status) {

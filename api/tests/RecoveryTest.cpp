@@ -291,6 +291,17 @@ TEST_F(Recover, EndsWhenTheHostStopsInsideANotice) {
     EXPECT_EQ(origin.requests().size(), 1u);
 }
 
+TEST_F(Recover, GoesOnAfterAStreamThatWasRefused) {
+    playSample();
+    ASSERT_TRUE(await({"video true"}));
+    player->setPlayUrl("");
+    origin.endClients();
+    ASSERT_TRUE(await({"error -2", "stall start", "video false", "stall end"}));
+    player->stop();
+    player->play();
+    EXPECT_TRUE(await({"Stopped", "error -101 streamData is invalid"}));
+}
+
 TEST_F(Recover, WaitsForTheEndOfAPause) {
     retrySlowly();
     playSample();
