@@ -143,11 +143,7 @@ void PlayControl::doPlay(int32_t sessionReason, int64_t timeMs) {
     if (!isProcessed) return failOpen({OrvaneErrorCodeSetUp, "process failed"});
 
     PlayUrlBuilder& url = mPreparation.url();
-    if (!url.updateUrlInfo({.callByUser = callByUser})) {
-        mPlayer.retry->reset();
-        mPlayer.setStatus(OrvaneStatusError);
-        return mPlayer.reportPendingResolutionSwitch(OrvaneError(OrvaneErrorCodeDNS));
-    }
+    if (!url.updateUrlInfo({.callByUser = callByUser})) return giveUp(OrvaneError(OrvaneErrorCodeDNS));
     mPlayer.logger().onMaybeTavroSessionStart(timeMs);
     if (const auto settings = mPlayer.settings(); settings->EnableNoReachCrash == 1) {
         if (const auto ensurer = mPlayer.liveEnsurer.current)
@@ -186,11 +182,19 @@ bool PlayControl::mayOpen(bool callByUser, int64_t timeMs) {
     return true;
 }
 
-// No engine runs, so nothing will be retried before the host's next play.
 void PlayControl::failOpen(const OrvaneError& error) {
     TESSEL_LOGE(mPlayer.id, "%s", error.errorMsg);
+    mPlayer.observer->onError(mPlayer.owner, error);
+    giveUp(error);
+}
+
+// No engine runs, so nothing will be retried before the host's next play.
+void PlayControl::giveUp(const OrvaneError& reported) {
     mPlayer.retry->reset();
-    mPlayer.reportPlayerError(error);
+    mPlayer.logger().onPause();
+    mPlayer.setStatus(OrvaneStatusError);
+    mPlayer.reportPendingResolutionSwitch(reported);
+    mPlayer.reportStallEnd();
 }
 
 std::string PlayControl::flvUrlForReports() const {

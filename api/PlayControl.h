@@ -45,6 +45,7 @@ private:
     void armRecovery();
     void recordOpen(const PlayUrlBuilder::Request& request);
     void failOpen(const OrvaneError& error);
+    void giveUp(const OrvaneError& reported);
 
     void doStop(bool callByUser, const char* callApi);
     void takeLastWordsOfEngine();

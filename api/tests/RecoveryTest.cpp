@@ -302,6 +302,14 @@ TEST_F(Recover, GoesOnAfterAStreamThatWasRefused) {
     EXPECT_TRUE(await({"Stopped", "error -101 streamData is invalid"}));
 }
 
+TEST_F(Recover, EndsTheStallWhenItCannotOpenTheNextStream) {
+    playSample();
+    ASSERT_TRUE(await({"video true"}));
+    player->setStreamDataInfo(R"({"data": {"hd": {"main": {"hls": "http://127.0.0.1:1/a.m3u8"}}}})", true);
+    origin.endClients();
+    EXPECT_TRUE(await({"stall start", "error -100 process failed", "Error", "stall end"}));
+}
+
 TEST_F(Recover, WaitsForTheEndOfAPause) {
     retrySlowly();
     playSample();
