@@ -130,12 +130,13 @@ OrvaneImpl::~OrvaneImpl() {
 
 bool OrvaneImpl::setConfig(const OrvaneConfiguration& config) {
     LOG_CALL(", config: %s", config.toString());
-    const bool isRefused = mPlayer.thread.runsInPlace() && mPlayer.mediaPlayer->isPlaying();
-    run([this, config] {
+    const auto isPlaying = [this] { return mPlayer.mediaPlayer->isPlaying() && !mPlayer.session.failed; };
+    const bool isRefused = mPlayer.thread.runsInPlace() && isPlaying();
+    run([this, config, isPlaying] {
         mPlayer.retry->setRetryCountLimit(config.retryMaxCount);
         mPlayer.retry->setRetryTimeInterval(config.retryIntervalTimeMs);
         mPlayer.retry->setStallRetryTimeout(config.stallRetryTimeout);
-        if (mPlayer.mediaPlayer->isPlaying()) {
+        if (isPlaying()) {
             TESSEL_LOGW(mPlayer.id, "player is playing, don't support setConfig.");
             return;
         }

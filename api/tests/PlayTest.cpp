@@ -126,12 +126,14 @@ TEST_F(Play, LetsGoOfAWindowThatItWasGivenTwice) {
 
 TEST_F(Play, TellsANoticeThatItsConfigurationComesTooLate) {
     std::vector<bool> answers;
-    for (const char* notice : {"Initialized", "video true"})
+    for (const char* notice : {"Initialized", "video true", "Error"})
         journal->on(notice, [&](Orvane* p) { answers.push_back(p->setConfig(config)); });
     playSample();
     ASSERT_TRUE(await({"video true"}));
+    origin.endClients();
+    ASSERT_TRUE(await({"Error"}));
     release();
-    EXPECT_THAT(answers, ElementsAre(true, false));
+    EXPECT_THAT(answers, ElementsAre(true, false, true));
 }
 
 TEST_F(Play, RefusesWhatIsNoStream) {
