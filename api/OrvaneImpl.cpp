@@ -329,6 +329,8 @@ int32_t OrvaneImpl::switchResolution(const OrvaneResolution& resolution,
         return error;
     }
     TESSEL_LOGW(mPlayer.id, "switchResolution failed. error: '%s'", switchResolutionErrorName(error));
+    if (error == OrvaneSupportResolutionSwitchErrorSameRes)
+        post([this] { mPlayer.play.switchOnResume.reset(); });  // the host has changed its mind
     mPlayer.reportResolutionSwitch(resolution, OrvaneError(OrvaneErrorCodeInvalidArgument));
     return error == OrvaneSupportResolutionSwitchErrorVvrixNotSupport ? kVvrixNotSupported : error;
 }

@@ -316,6 +316,13 @@ TEST_F(Play, KeepsASwitchForTheEndOfThePause) {
     onPlayerThread([](PlayerContext& p) {
         EXPECT_EQ(p.mediaPlayer->getIntOption(module::MEDIA_PLAYER_OPTION_GLOBAL_MUTE_STATE, -1), 0);
     });
+
+    player->pause();
+    for (const auto to : {OrvaneResolutionLD, OrvaneResolutionSD})  // and back
+        player->switchResolution(to, OrvaneResolutionSwitchMethodReplay);
+    player->play();
+    EXPECT_TRUE(await({"Paused", "Playing"}));
+    EXPECT_THAT(requestedPaths(), ElementsAre("/main/hd", "/main/sd"));
 }
 
 TEST_F(Play, StaysPausedThroughItsFirstFrameAndNewStreamData) {
