@@ -202,6 +202,7 @@ bool AVFormater::admit(Run& run, AVPacket* packet) {
     if (mSeekFirstPacketTime == 0 && mSeekDoneTime != 0) mSeekFirstPacketTime = av_gettime_wallclock_ms();
     if (run.dropsCorrupt && packet->flags & AV_PKT_FLAG_CORRUPT) return false;
 
+    track.mendPts(packet);
     if (run.timeline && !run.demuxer->isSeekable()) {
         const int64_t offsetMs = run.timeline->offsetFor(track.kind, packet->dts);
         packet->pts += offsetMs;

@@ -1,5 +1,7 @@
 #include "engine/demux/FormaterTrack.h"
 
+#include <cstdlib>
+
 #include "engine/demux/LibraryObjects.h"
 #include "runtime/engine/StreamParameter.h"
 
@@ -49,6 +51,12 @@ void FormaterTrack::announce(const TrackFormat& next) {
     format = next;
     codecId = next.codecId;
     if (hasReader()) queue.push(next.toParameter(kind));
+}
+
+void FormaterTrack::mendPts(AVPacket* packet) const {
+    constexpr int64_t kMostReordered = 16;  // pictures
+    if (std::abs(packet->pts - packet->dts) > kMaxStepMs + kMostReordered * mStepMs)
+        packet->pts = packet->dts;
 }
 
 void FormaterTrack::measure(AVPacket* packet) {

@@ -23,6 +23,9 @@ struct FormaterTrack {
     bool hasReader() const { return !isDiscarded && !isMissing; }
     // Gives the packet its duration and counts it.
     void measure(AVPacket* packet);
+    // A picture that would be shown long after it is decoded has a damaged time, and would hold up the
+    // others.
+    void mendPts(AVPacket* packet) const;
 
     const int32_t kind;
     MeteredQueue queue;

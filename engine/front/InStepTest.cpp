@@ -159,6 +159,13 @@ TEST(InStep, WhateverTheTimeStampsDo) {
     const Case cases[] = {
         {"a picture from the future", stray(FlvTag::kVideo, 3000)},
         {"a picture from the past", stray(FlvTag::kVideo, -3000)},
+        {"a picture that is to be shown hours after it is decoded",
+         [isOver = std::make_shared<bool>()](FlvTag& tag, int64_t ms) {
+             constexpr size_t kOffsetAt = 2;
+             if (tag.type == FlvTag::kVideo && ms >= kTrouble && !std::exchange(*isOver, true))
+                 tag.body.replace(kOffsetAt, 3, "\x7F\xFF\xFF");
+             return true;
+         }},
         {"a sound from the future", stray(FlvTag::kAudio, 3000)},
         {"a sound from the past", stray(FlvTag::kAudio, -3000)},
         {"a publisher that starts anew after a time without pictures",
