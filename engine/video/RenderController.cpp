@@ -82,7 +82,12 @@ bool RenderController::followsPlayerClock(int64_t pts, int64_t nowMs) {
     if (unrelated || (!mTimesAgree && std::abs(playerTime - mOwnClock.getTime(nowMs)) > kJumpMs &&
                       std::abs(pts - playerTime) > kJumpMs)) {
         if (!mRun.apartSinceMs) mRun.apartSinceMs = nowMs;
-        if (unrelated || awaitsOtherJump(nowMs)) return false;
+        if (unrelated || awaitsOtherJump(nowMs)) {
+            // It may have followed the player's clock until now, far from this picture.
+            if (pts - mOwnClock.getTime(nowMs) > kLongestPictureMs)
+                mOwnClock.setTime(pts - std::llround(mFrameDurationMs), nowMs);
+            return false;
+        }
     }
     mRun.apartSinceMs.reset();
     mOwnClock.setTime(playerTime, nowMs);

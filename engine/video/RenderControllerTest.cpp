@@ -16,7 +16,7 @@ struct Playback {
     std::function<std::optional<int64_t>(int64_t)> heardAt = [](int64_t now) { return now; };
     std::function<int64_t(int)> decodedAt = [](int) { return 0; };
     int64_t costMs = 0;  // of showing a picture
-    bool timesAgree = false;
+    std::function<bool(int64_t)> timesAgreeAt = [](int64_t) { return false; };
     RenderController::Settings settings{.lateMs = 40, .maxDropsInARow = 2, .unrelatedMs = 10000};
 
     struct Result {
@@ -29,7 +29,6 @@ struct Playback {
     Result run() const {
         AVClock sound, player, own;
         RenderController controller(player, own, settings);
-        controller.setTimesAgree(timesAgree);
         Result result;
         int64_t now = 0, lastShown = 0;
         for (int picture = 0; picture < kPictures;) {
@@ -41,6 +40,7 @@ struct Playback {
                 ++now;
                 continue;
             }
+            controller.setTimesAgree(timesAgreeAt(now));
             const auto decision = controller.decide(
                 ptsOf(picture),
                 decodedAt(picture + 1) <= now ? RenderController::kDecoded : RenderController::kNone, now);
@@ -64,6 +64,8 @@ struct Playback {
         return result;
     }
 };
+
+constexpr auto always = [](int64_t) { return true; };
 
 // The time of both streams jumps at 2 s, and the sound gets there earlier or later.
 TEST(RenderController, PlaysEvenlyAcrossJumpsOfTheTime) {
@@ -105,19 +107,19 @@ TEST(RenderController, LeavesOutWhatComesWhileAPictureIsShown) {
 
 TEST(RenderController, FollowsTheSoundHoweverFarAPictureIsFromIt) {
     Playback stuck;
-    stuck.timesAgree = true;
+    stuck.timesAgreeAt = always;
     stuck.settings.unrelatedMs = 1000;
     stuck.decodedAt = [](int picture) { return picture >= 50 ? 3500 : 0; };
     EXPECT_EQ(stuck.run().offsetAtEndMs, 0);
 
     Playback paused;
-    paused.timesAgree = true;
+    paused.timesAgreeAt = always;
     paused.ptsOf = [](int picture) { return picture * kFrameMs + (picture >= 50 ? 12'000 : 0); };
     EXPECT_EQ(paused.run().offsetAtEndMs, 0);
     EXPECT_EQ(paused.run().largestOffsetMs, 0);
 
     Playback lateSound;  // it comes 1.8 s later than its pictures
-    lateSound.timesAgree = true;
+    lateSound.timesAgreeAt = always;
     lateSound.heardAt = [](int64_t now) { return now < 1800 ? std::nullopt : std::optional(now - 1800); };
     EXPECT_EQ(lateSound.run().offsetAtEndMs, 0);
     EXPECT_LE(lateSound.run().largestOffsetMs, 50);
@@ -134,6 +136,11 @@ TEST(RenderController, KeepsItsOwnPaceWithoutFittingSound) {
         EXPECT_EQ(result.dropped, 0);
         EXPECT_NEAR(result.endMs, (kPictures - 1) * kFrameMs, playback == &silent ? 510 : 0);
     }
+
+    Playback wavering;  // the formater, which sees the stamps first, takes them for related for a moment
+    wavering.heardAt = [](int64_t now) { return now - 3'600'000; };
+    wavering.timesAgreeAt = [](int64_t now) { return now >= 2000 && now < 2100; };
+    EXPECT_LE(wavering.run().longestStandMs, 200);
 }
 
 }  // namespace
