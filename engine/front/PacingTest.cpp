@@ -264,6 +264,30 @@ TEST(Pacing, SoundThatGoesOnAfterAGapWaitsForItsPictures) {
     EXPECT_FALSE(hasLeftOut(play.record(), 2 * kFrameMs));
 }
 
+TEST(Pacing, HearsTheSoundWhateverOneTracksTimesAre) {
+    const std::pair<const char*, test::LiveOrigin::Edit> cases[] = {
+        {"every other sound is ahead",
+         [isAhead = false](FlvTag& tag) mutable {
+             if (tag.type == FlvTag::kAudio && std::exchange(isAhead, !isAhead)) tag.timeMs += 900;
+             return true;
+         }},
+        {"the pictures have no time",
+         [](FlvTag& tag) {
+             if (tag.type == FlvTag::kVideo) tag.timeMs = 0;
+             return true;
+         }},
+    };
+    for (const auto& [name, edit] : cases) {
+        SCOPED_TRACE(name);
+        test::LiveOrigin origin;
+        origin.setEdit(edit);
+        TestPlay play(origin.url("/live/h264_aac.flv"), liveOptions());
+        play.start();
+        EXPECT_TRUE(eventually([&] { return play->getCurrentPosition() >= 4000; }));
+        EXPECT_LE(play.record().count(notice::kAudioRenderStall), 1u);
+    }
+}
+
 TEST(Pacing, TextsFillTheQueuesAsPicturesDo) {
     constexpr int kTexts = 400, kTextBytes = 64 << 10;
     test::LiveOrigin origin;

@@ -236,10 +236,11 @@ int64_t PlaybackLoop::picturesInHandMs(int64_t pts) {
 }
 
 // A picture that has come late, and not waited here, is no later than those that follow. But after a gap the
-// decoder first hands out what it has kept from before it, while newer ones have come already.
+// decoder first hands out what it has kept from before it, while newer ones have come already. The sound
+// waits in vain for pictures whose time stands.
 bool PlaybackLoop::isPictureLateForGood(int64_t pts) {
     const bool isLate = isDrivenBySound() && mClock.isFollowing(kSoundDrivesForMs) && isRelated(pts) &&
-                        picturesInHandMs(pts) < -kOutOfStepMs &&
+                        pts > mPlayInfo.heldForPts && picturesInHandMs(pts) < -kOutOfStepMs &&
                         newestPts() < mClock.getTime() + kPicturesInHandMs;
     if (!isLate) {
         mPlayInfo.picturesLateSinceMs.reset();
@@ -256,6 +257,7 @@ void PlaybackLoop::holdSound(int64_t pts) {
     mNode.holdSound(true);
     const int64_t soundPts = mClock.getTime();
     mPlayInfo.soundHeldAtPts = soundPts;
+    mPlayInfo.heldForPts = pts;
     mPlayInfo.picturesLateSinceMs.reset();
     mClock.setTime(soundPts - backMs);
 }
@@ -304,7 +306,9 @@ bool PlaybackLoop::isSoundEarly(int64_t pts) {
     const std::optional<int64_t> videoPts = mVideo.nextPts();
     if (!videoPts || !showsVideo() || mNode.panelInt(option::kNoAvSync) != 0) return false;
     if (pts - *videoPts > kSoundLeadMs) {
-        return pts - *videoPts <= mNode.panelInt(option::kAvNoSyncThreshold) && !isAbsent(mVideo);
+        // With a full cache of sound the formater reads no further, so they can't come.
+        const bool canCome = !isDry(mVideo) || !levels().inputIsDone;
+        return canCome && pts - *videoPts <= mNode.panelInt(option::kAvNoSyncThreshold) && !isAbsent(mVideo);
     }
     // The lane is a few pictures ahead of the screen. A clock that is further back has yet to jump.
     const int64_t earlyMs = mClock.isSet() ? pts - mClock.getTime() : 0;

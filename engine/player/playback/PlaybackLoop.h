@@ -86,6 +86,7 @@ private:
         std::optional<SkipManager> skip;
         std::optional<int64_t> soundHeldAtPts;       // until the pictures have got there
         std::optional<int64_t> picturesLateSinceMs;  // all have come after their sound
+        int64_t heldForPts = INT64_MIN;              // the picture that the sound has last stood for
         std::optional<int64_t> skippedToPts;         // until the clock has got there
         bool soundIsMissing = false;                 // playback goes on by the pictures
         int64_t lastCatchUpMs = 0;
