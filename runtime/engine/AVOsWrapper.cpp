@@ -22,12 +22,23 @@ constexpr int kOwnCodecMark = 1 << 16;
 
 static thread_local bool tLogsToEngine = false;
 
+// What the library's helpers say names the codec only as their parent, and has no mark.
+static bool hasOwnCodecAsParent(void* context) {
+    const auto* own = context ? *static_cast<AVClass**>(context) : nullptr;
+    if (!own || own->parent_log_context_offset == 0) return false;
+    auto* parent =
+        *reinterpret_cast<uint8_t**>(static_cast<uint8_t*>(context) + own->parent_log_context_offset);
+    const auto* codec = parent ? *reinterpret_cast<AVClass**>(parent) : nullptr;
+    return codec && codec->log_level_offset_offset != 0 &&
+           *reinterpret_cast<int*>(parent + codec->log_level_offset_offset) == kOwnCodecMark;
+}
+
 // The media library has one callback for the process, so threads that never worked for a player keep its
 // default.
 static void ff_tls_callback(void* context, int level, const char* format, va_list arguments) {
     if (level >= kOwnCodecMark) {
         level -= kOwnCodecMark;
-    } else if (!tLogsToEngine) {
+    } else if (!tLogsToEngine && !hasOwnCodecAsParent(context)) {
         av_log_default_callback(context, level, format, arguments);
         return;
     }

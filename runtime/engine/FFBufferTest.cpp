@@ -167,17 +167,25 @@ TEST(FrameBufferPool, DecodersWriteTheSameFramesIntoIt) {
 TEST(CodecLog, ErrorsOnTheLibrarysOwnThreadsStayOffStandardError) {
     const Encoded encoded = encode(kStreams[0]);
     const AVCodec* decoder = avcodec_find_decoder(encoded.codec);
-    const Context context(avcodec_alloc_context3(decoder));
-    context->thread_count = 2;
-    attachCodecLog(context.get());
-    ASSERT_EQ(avcodec_open2(context.get(), decoder, nullptr), 0);
+    const struct {
+        size_t packet;  // the parameter sets are in the first
+        int64_t maxPixels;
+        const char* complaint;
+    } cases[] = {{1, INT32_MAX, "non-existing PPS"}, {0, 1, "max pixel count"}};
+    for (const auto& c : cases) {
+        const Context context(avcodec_alloc_context3(decoder));
+        context->thread_count = 2;
+        context->max_pixels = c.maxPixels;
+        attachCodecLog(context.get());
+        ASSERT_EQ(avcodec_open2(context.get(), decoder, nullptr), 0);
 
-    testing::internal::CaptureStdout();
-    testing::internal::CaptureStderr();
-    avcodec_send_packet(context.get(), encoded.packets[1].get());  // its parameter sets are in the first
-    avcodec_flush_buffers(context.get());                          // waits for the threads
-    EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
-    EXPECT_NE(testing::internal::GetCapturedStdout().find("non-existing PPS"), std::string::npos);
+        testing::internal::CaptureStdout();
+        testing::internal::CaptureStderr();
+        avcodec_send_packet(context.get(), encoded.packets[c.packet].get());
+        avcodec_flush_buffers(context.get());  // waits for the threads
+        EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+        EXPECT_NE(testing::internal::GetCapturedStdout().find(c.complaint), std::string::npos);
+    }
 }
 
 TEST(FrameBufferPool, LaysPlanesOutBackToBack) {
