@@ -240,6 +240,11 @@ TEST(InStep, WithoutWaitingForATrackThatPauses) {
         {"short pauses of the sound", pauses(FlvTag::kAudio, 300)},
         {"long pauses of the sound", pauses(FlvTag::kAudio, 1500)},
         {"pictures that stay away for long", pauses(FlvTag::kVideo, 2000)},
+        {"a first sound from the future",
+         [isFirst = true](FlvTag& tag, int64_t) mutable {
+             if (tag.type == FlvTag::kAudio && std::exchange(isFirst, false)) tag.timeMs += 7000;
+             return true;
+         }},
     };
     // A busy machine may hold up a play as well, but not all of them.
     constexpr int kPlays = 4;

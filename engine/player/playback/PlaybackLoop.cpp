@@ -190,6 +190,9 @@ SkipManager::Verdict PlaybackLoop::judge(StreamLane& lane, AVBuffer& frame) {
         return SkipManager::kPass;
     }
     if (!isSoundEarly(pts)) return SkipManager::kPass;
+    // A stray time stamp: what has come after it is to be heard before it.
+    if (pts > mNode.mInputerPad->getInt64Value(key::kNewestAudioPts, pts) + kSoundGapMs)
+        return SkipManager::kDrop;
     mPlayInfo.soundIsMissing = true;
     return SkipManager::kHold;
 }
