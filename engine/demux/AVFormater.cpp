@@ -241,7 +241,7 @@ void AVFormater::compareTracks(Run& run, const FormaterTrack& track, int64_t dts
 bool AVFormater::dropsLateVideo(Run& run) {
     const auto clock = panel().ref<AVClock>(key::kPlayerClock);
     if (!clock || !clock->isSet() || !mTimesAgree || panelInt(option::kSetFramesDrop) <= 0) return false;
-    if (mAudio.queue.durationMs() >= kLateVideoMs) return false;
+    if (mVideo.queue.count() == 0 || mAudio.queue.durationMs() >= kLateVideoMs) return false;
     const int64_t timeMs = clock->getTime();
     if (mVideo.newestPts - mVideo.queue.durationMs() > timeMs - kLateVideoMs) return false;
     if (mVideo.queue.goOnNear(timeMs)) return true;

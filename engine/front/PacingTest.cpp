@@ -75,6 +75,15 @@ std::string textsWithoutPictures(int count, int bytes) {
     return file.bytes();
 }
 
+// Silence, in packets that all have the same time.
+std::string soundWithoutTime(int count) {
+    auto file = test::FlvFile::parse(test::readFile(mediaPath("h264_aac.flv")));
+    std::erase_if(file.tags,
+                  [](const FlvTag& tag) { return tag.type != FlvTag::kAudio || !tag.isConfiguration(); });
+    file.tags.resize(count, {FlvTag::kAudio, 0, std::string("\xAF\1\x21\0\x49\x90\2\x19\0\x23\x80", 11)});
+    return file.bytes();
+}
+
 auto reachesPts(int64_t ms) {
     return
         [ms](const Record& record) { return !record.pictures.empty() && record.pictures.back().ptsMs >= ms; };
@@ -308,6 +317,17 @@ TEST(Pacing, TextsFillTheQueuesAsPicturesDo) {
     TestPlay play(origin.url("/file/texts.flv"), options);
     EXPECT_TRUE(play.start().await(notice::kSei, kTexts));
     EXPECT_GE(av_gettime_ms() - startMs, kFastestMs);
+}
+
+TEST(Pacing, SoundWithoutTimeFillsTheCacheToo) {
+    constexpr int kPackets = 400'000;
+    test::LiveOrigin origin;
+    origin.addFile("still.flv", soundWithoutTime(kPackets));
+    TestPlay play(origin.url("/file/still.flv"), liveOptions());
+    play.start();
+    ASSERT_TRUE(eventually([&] { return play->getCurrentPosition() >= 4000; }));
+    EXPECT_LT(play->getQuery().getDynamicInt64(Int64DynamicKey(option::kFormaterAudioQueueSize), 0),
+              kPackets / 2);
 }
 
 // A slide show, or a camera that sends little.
