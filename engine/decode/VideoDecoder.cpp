@@ -26,6 +26,7 @@ constexpr int64_t kTooLateMs = 1000, kTooLateForMs = 200;
 constexpr uint32_t kUserData = 5, kSenderInfo = 100, kSenderStatistics = 101;
 constexpr size_t kUuidSize = 16;
 constexpr int32_t kMaxSeiPerPacket = 32;
+constexpr size_t kMaxSeiBytes = 1 << 20;
 
 }  // namespace
 
@@ -160,7 +161,7 @@ void VideoDecoder::onSei(uint32_t type, Bytes payload, int64_t ptsMs) {
     if (mGap.isWanted) return;
     if (type != kUserData && type != kSenderInfo && type != kSenderStatistics) return;
     if (type == kUserData) payload = payload.subspan(std::min(kUuidSize, payload.size()));
-    if (payload.empty() || ++mSeiOfPacket > kMaxSeiPerPacket) return;
+    if (payload.empty() || payload.size() > kMaxSeiBytes || ++mSeiOfPacket > kMaxSeiPerPacket) return;
     const bool isText = asText(payload).starts_with('{') || asText(payload).starts_with("JSON");
     while (isText && payload.back() == 0) payload = payload.first(payload.size() - 1);
 
@@ -177,7 +178,8 @@ void VideoDecoder::onSei(uint32_t type, Bytes payload, int64_t ptsMs) {
     } else {
         push(sei.release());
     }
-    waitForRoom(timeForMoreSei(bytes));
+    constexpr int64_t kCostOfText = 8;  // it is parsed, several times
+    waitForRoom(timeForMoreSei(isText ? kCostOfText * bytes : bytes));
 }
 
 // Before the first picture a text may reach the host past the queues, but without its type, which tells those

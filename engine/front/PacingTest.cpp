@@ -298,7 +298,7 @@ TEST(Pacing, HearsTheSoundWhateverOneTracksTimesAre) {
 }
 
 TEST(Pacing, TextsFillTheQueuesAsPicturesDo) {
-    constexpr int kTexts = 400, kTextBytes = 64 << 10;
+    constexpr int kTexts = 60, kTextBytes = 64 << 10;
     test::LiveOrigin origin;
     origin.addFile("texts.flv", textsWithoutPictures(kTexts, kTextBytes));
     const TestOptions options = liveOptions({{option::kDecodeExternInfo, 1}});
@@ -317,6 +317,16 @@ TEST(Pacing, TextsFillTheQueuesAsPicturesDo) {
     TestPlay play(origin.url("/file/texts.flv"), options);
     EXPECT_TRUE(play.start().await(notice::kSei, kTexts));
     EXPECT_GE(av_gettime_ms() - startMs, kFastestMs);
+}
+
+TEST(Pacing, ATextOfMegabytesIsLeftOut) {
+    test::LiveOrigin origin;
+    for (const auto& [bytes, expected] : {std::pair{1 << 20, 1u}, {2 << 20, 0u}}) {
+        origin.addFile("texts.flv", textsWithoutPictures(1, bytes));
+        TestPlay play(origin.url("/file/texts.flv"), liveOptions({{option::kDecodeExternInfo, 1}}));
+        ASSERT_TRUE(play.start().await(notice::kPlayCompleted));
+        EXPECT_EQ(play.record().count(notice::kSei), expected);
+    }
 }
 
 TEST(Pacing, SoundWithoutTimeFillsTheCacheToo) {

@@ -460,6 +460,7 @@ struct TesselLoggerPropertyBundle {
             bool hasTransInfo = false;
             int32_t ntpDiff = 0;
             int32_t caeCategory = -1;
+            int32_t causedEvents = 0;
 
             // This player's stalls since the last message, and those that the encoder's own stalls explain.
             int64_t stallTimeSince = 0;

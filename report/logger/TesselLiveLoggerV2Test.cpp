@@ -483,6 +483,29 @@ TEST(Logger, RelatesItsStallsToTheEncoders) {
     EXPECT_EQ(player.last("play_stop").getInt("push_audio_stall_time_0"), 60);
 }
 
+TEST(Logger, KeepsItsEventsShortAndFewWhateverThePublisherSays) {
+    constexpr size_t kLongestEvent = 20'000;
+    const std::string text(kLongestEvent, 'x'), open(400, '['), close(400, ']');
+    std::string elements = "0";
+    for (int i = 0; i < 1000; ++i) elements += ",0";
+    const Json nested(R"({"push_qos": {"audio_stall": {"2": [5]}, "push_retry_stall": )" + open + elements +
+                      close + "}}");
+    TestLoggedPlayer player;
+    player.play(player.now() - 1000);
+    player.showFirstFrame();
+    player.logger.getPropertyBundle()->play.sei.stallTimeSince = 300;
+    player.logger.onUpdateSeiInfo(nested);
+    for (int i = 0; i < 3000; ++i) {
+        const Json appData = Json().put("channel_id", text);
+        player.logger.onUpdateSeiInfo(
+            Json().put("source", i % 2 == 0 ? std::string("x") : text).put("app_data", appData));
+    }
+    player.stop();
+    EXPECT_EQ(player.numbers("push_stall", "audio_stall_time_2").size(), 1u);
+    EXPECT_LT(player.observer->events.size(), 1100u);
+    for (const Json& event : player.observer->events) EXPECT_LT(event.toString(4).size(), kLongestEvent);
+}
+
 TEST(Logger, StretchesTheProxysPlayTimesToTheSessions) {
     const base::TesselJSONArray segments(
         R"([{"httpio_play_time": 600, "p2pio_play_time": 300, "group_id": 4}, 7])");

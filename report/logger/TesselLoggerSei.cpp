@@ -12,6 +12,27 @@ using base::TesselJSONArray;
 using base::TesselJSONObject;
 
 constexpr int32_t kVideo = 0;
+constexpr size_t kLongestText = 4096;  // all events repeat what the publisher says about itself
+
+std::string shortText(const TesselJSONObject& sei, const char* key) {
+    const std::string text = sei.optString(key, "");
+    return text.size() <= kLongestText ? text : "";
+}
+
+// Events are indented, which lengthens a nested list a thousandfold.
+TesselJSONArray shortList(const TesselJSONObject& sei, const char* key) {
+    constexpr int32_t kIndent = 4;
+    const TesselJSONArray list = sei.optJSONArray(key);
+    const bool isShort =
+        list.toString().size() <= kLongestText && list.toString(kIndent).size() <= kLongestText;
+    return isShort ? list : TesselJSONArray();
+}
+
+// A publisher could cause hundreds of events a second.
+bool mayCauseEvent(TesselLoggerState& s) {
+    constexpr int32_t kMostOfAPlay = 1000;
+    return ++s.play.sei.causedEvents <= kMostOfAPlay;
+}
 
 // Once a message of one of the configured sources has come, those of others don't tell the delay any more.
 bool countsForDelay(TesselLoggerState& s, const TesselJSONObject& sei) {
@@ -54,16 +75,16 @@ void updateSource(TesselLoggerState& s, const TesselJSONObject& sei) {
     const TesselJSONObject appData = sei.optJSONObject("app_data");
     const std::string before = s.log.seiSource;
     if (sei.has("source")) {
-        s.log.seiSource = sei.optString("source", "");
+        s.log.seiSource = shortText(sei, "source");
     } else {
-        if (appData.has("vendor")) s.log.seiSource = appData.optString("vendor", "");
+        if (appData.has("vendor")) s.log.seiSource = shortText(appData, "vendor");
         if (appData.has("ver")) s.log.seiVer = appData.optInt("ver", 0);
     }
-    if (before != kNoText && before != s.log.seiSource)
+    if (before != kNoText && before != s.log.seiSource && mayCauseEvent(s))
         s.emit(events::makeLink(s.sources(), before.starts_with("QxPlovik")));
 
     if (!sei.has("app_data")) s.log.channelId = kNoText;
-    if (appData.has("channel_id")) s.log.channelId = appData.optString("channel_id", "");
+    if (appData.has("channel_id")) s.log.channelId = shortText(appData, "channel_id");
     if (appData.has("sub_scene")) s.log.subScene = appData.optInt("sub_scene", -1);
 }
 
@@ -73,6 +94,7 @@ void checkTransInfo(TesselLoggerState& s, const TesselJSONObject& info) {
     const int32_t index = info.optInt("index", 0);
     const int32_t sentFrames = info.optInt("sent_frames", 0);
     const Finding finding = s.transInfo.check(index, sentFrames, info.optLong("checked_dts", 0));
+    if (finding.kind == Finding::kNothing || !mayCauseEvent(s)) return;
     if (finding.kind == Finding::kFrameCount)
         s.emit(events::makeFrameCountAbnormal(s.sources(), sentFrames, finding.value));
     if (finding.kind == Finding::kIndex) s.emit(events::makeIndexAbnormal(s.sources(), index, finding.value));
@@ -118,7 +140,7 @@ void explainStalls(TesselLoggerState& s, const TesselJSONObject& qos, int64_t no
     state.pushVideoStallTime2 += video.time[2];
     if (qos.has("push_retry_stall")) state.pushRetryStall += stallTime;
 
-    const TesselJSONArray retries = qos.optJSONArray("push_retry_stall");
+    const TesselJSONArray retries = shortList(qos, "push_retry_stall");
     const int64_t playTime = timeBetween(s.play.firstFrameTimestamp, now);
     TesselJSONObject figures;
     figures.put("audio_stall_time_2", audio.time[2]).put("video_stall_time_2", video.time[2]);
