@@ -104,7 +104,7 @@ void TesselNodeRedirect::onNetworkClientSuccess(int32_t, const char*, const char
                     base::TesselJSONObject::describeFault(body).c_str());
         return;
     }
-    TESSEL_LOGD(this, "response: %s", textForLog(answers.toString(4)).c_str());
+    TESSEL_LOGD(this, "response: %s", textForLog(answers.toString()).c_str());
     const auto& host = *static_cast<const std::string*>(askedHost);
     for (const std::string& url : answers.keys()) {
         TESSEL_LOGD(this, "url: %s", TesselURL::withoutCredentials(url).c_str());

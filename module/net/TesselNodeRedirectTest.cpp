@@ -1,7 +1,9 @@
 #include "module/net/TesselNodeRedirect.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
+#include "core/base/TesselLogCapture.h"
 #include "module/net/TestNetworkClient.h"
 
 namespace tesselplayer::module {
@@ -59,6 +61,21 @@ TEST(NodeRedirect, AServerSpeaksForItsOwnHostOnly) {
         redirects.doPreRedirect(&server, "http://192.0.2.7/app/a.flv", "mine.test");
         EXPECT_EQ(redirects.removeRedirectInfo(url, isKept ? "mine.test" : ""), isKept);
     }
+}
+
+TEST(NodeRedirect, ANestedAnswerDoesNotFillTheMemory) {
+    const auto peakKb = [] {
+        rusage usage = {};
+        getrusage(RUSAGE_SELF, &usage);
+        return usage.ru_maxrss;
+    };
+    std::string nested(400, '[');
+    for (int i = 0; i < 500'000; ++i) nested += "0,";
+    nested += '0' + std::string(400, ']');
+    const base::TesselLogCapture log;
+    const auto beforeKb = peakKb();
+    answer("http://live.test/app/a.flv", nested);
+    EXPECT_LT(peakKb() - beforeKb, 300'000);
 }
 
 TEST(NodeRedirect, ForgetsTheOldestAnswerFirst) {
