@@ -104,11 +104,11 @@ void TesselNTPClient::checkReply() {
     std::unique_lock lock(mMutex);
     const bool isAnswered = !mSendTimeMs;
     lock.unlock();
+    closeSocket();  // a late reply must not pass for that of the next request, and a server may send for ever
     if (isAnswered) {
         TESSEL_LOGD(this, "everything allright");
         return;
     }
-    closeSocket();  // a late reply must not pass for that of the next request
     moveToNextServer("waiting reply timeout", true, mSettings.pauseAfterSilenceMs);
 }
 
@@ -152,6 +152,7 @@ bool TesselNTPClient::sendData() {
 
     lock.lock();
     mServerIp = ip;
+    mHasRefused = false;
     mSendTimeMs = base::TesselTime::currentTimeMs();  // before the send: the reply may be quicker than we are
     lock.unlock();
     const std::array<char, kPacketSize> request{kClientRequest};
@@ -163,20 +164,21 @@ bool TesselNTPClient::sendData() {
 void TesselNTPClient::onDataReceived(TesselSocket*, const char* data, size_t length, const std::string& ip,
                                      int32_t) {
     const int64_t t4 = base::TesselTime::currentTimeMs();
-    if (length < kPacketSize) {
-        TESSEL_LOGE(this, "NTP packet is too short");
-        return;
-    }
     std::lock_guard lock(mMutex);
-    if (ip != mServerIp) {
-        TESSEL_LOGW(this, "NTP server miss match");
+    if (!mSendTimeMs) return;
+    const auto isFirstRefusal = [this] { return !std::exchange(mHasRefused, true); };
+    if (length < kPacketSize) {
+        if (isFirstRefusal()) TESSEL_LOGE(this, "NTP packet is too short");
         return;
     }
-    if (!mSendTimeMs) return;
+    if (ip != mServerIp) {
+        if (isFirstRefusal()) TESSEL_LOGW(this, "NTP server miss match");
+        return;
+    }
     const auto t2 = readTimeMs(data + kReceiveTimeAt);
     const auto t3 = readTimeMs(data + kTransmitTimeAt);
     if (data[kStratumAt] == 0 || !t2 || !t3) {  // stratum 0 is the server's refusal
-        TESSEL_LOGW(this, "NTP packet has no time");
+        if (isFirstRefusal()) TESSEL_LOGW(this, "NTP packet has no time");
         return;
     }
 

@@ -63,6 +63,7 @@ private:
     size_t mServerIndex = 0;
     std::string mServerIp;               // empty: resolve the name before the next request
     std::optional<int64_t> mSendTimeMs;  // while a reply is awaited
+    bool mHasRefused = false;            // a packet since then; the others aren't logged
 };
 
 }  // namespace tesselplayer::module

@@ -6,6 +6,7 @@
 
 #include <thread>
 
+#include "core/base/TesselLogCapture.h"
 #include "core/base/TesselTime.h"
 
 namespace tesselplayer::module {
@@ -44,6 +45,13 @@ public:
         sendto(mSocket, packet, size, 0, reinterpret_cast<sockaddr*>(&mClient), sizeof mClient);
     }
 
+    // Sends on until the client's socket is gone.
+    void floodUntilRefused() {
+        connect(mSocket, reinterpret_cast<sockaddr*>(&mClient), sizeof mClient);
+        while (send(mSocket, "x", 1, 0) >= 0) std::this_thread::yield();
+        EXPECT_EQ(errno, ECONNREFUSED);
+    }
+
 private:
     const int mSocket = socket(AF_INET, SOCK_DGRAM, 0);
     uint16_t mPort;
@@ -71,6 +79,20 @@ TEST(NTPClient, TakesTheFirstReplyThatHasATime) {
         while (client.getOffset() == 0) std::this_thread::yield();
         EXPECT_NEAR(client.getOffset(), offsetMs, base::TesselTime::currentTimeMs() - startMs + 2);
     }
+}
+
+TEST(NTPClient, StopsListeningToAServerThatNeverEnds) {
+    TimeServer server("127.0.0.1", 0);
+    TesselNTPClient client({.port = server.port(), .replyTimeoutMs = 200});
+    client.setNtpServers({"127.0.0.1"});
+    base::TesselLogCapture log;
+    client.start();
+    server.awaitRequest();
+    for (int i = 0; i < 100; ++i) server.reply(0);
+    server.reply(base::TesselTime::currentTimeMs() + kHourMs);
+    server.floodUntilRefused();
+    EXPECT_NE(client.getOffset(), 0);
+    EXPECT_EQ(std::ranges::count(log.take(), "NTP packet has no time"), 1);
 }
 
 TEST(NTPClient, GoesRoundTheListWhileServersAreSilent) {
