@@ -39,6 +39,12 @@ public:
         std::lock_guard lock(mDrawMutex);
         if (mConsumerId == id) draw();
     }
+    // Runs the function unless the host has taken the window back, which it may do once that has ended.
+    template <class Function>
+    void whileClaimed(Function work) {
+        std::lock_guard lock(mDrawMutex);
+        if (mConsumerId != 0) work();
+    }
 
     // Tells an id that never was a window's from a window that the host has destroyed.
     void noteFound() { mWasFound = true; }

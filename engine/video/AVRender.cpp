@@ -10,7 +10,7 @@ Strong<AVRender> createRender(RenderType desired, const AVWindow::Ref& window) {
         const bool native = shell->kind() == AVWindow::kNative;
         if (desired == RenderType::kAccelerated ||
             desired == (native ? RenderType::kSdl2 : RenderType::kRgba)) {
-            if (native) return makeStrong<SDL2Render>(shell->handle());
+            if (native) return makeStrong<SDL2Render>(shell);
             return makeStrong<AVRgbaOutputRender>(shell);
         }
     }

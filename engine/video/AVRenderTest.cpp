@@ -87,12 +87,18 @@ void draw(AVRender& render, const AVFrame& picture) {
     render.present();
 }
 
-Strong<AVRender> openRender(const TestWindow& window) {
-    const auto render =
-        createRender(RenderType::kAccelerated, ShellWindow::fromHandle(window.handle(), 0, 0));
+AVWindow::Ref claim(const TestWindow& window) {
+    const auto claimed = ShellWindow::fromHandle(window.handle(), 0, 0);
+    claimed->removeConsumer(1);
+    return claimed;
+}
+
+Strong<AVRender> openRender(const AVWindow::Ref& window) {
+    const auto render = createRender(RenderType::kAccelerated, window);
     EXPECT_TRUE(render->open());
     return render;
 }
+Strong<AVRender> openRender(const TestWindow& window) { return openRender(claim(window)); }
 
 bool shows(const TestWindow& window, int x, int y, const Color& color) {
     return window.waitFor([&](const test::Screenshot& shot) { return shot.at(x, y).isNear(color, 5); });
@@ -168,6 +174,18 @@ TEST_P(WindowRender, DrawsOnceTheHostsConnectionHasSentTheWindow) {
         draw(*render, *orangePicture());
         return shot.at(160, 90).isNear(kOrange, 5);
     }));
+}
+
+TEST_P(WindowRender, MayLoseItsWindowWhileItOpens) {
+    for (int i = 0; i < 60; ++i) {
+        TestWindow window(320, 180);
+        const AVWindow::Ref claimed = claim(window);
+        std::thread player([&] { openRender(claimed); });
+        std::this_thread::sleep_for(std::chrono::microseconds(200 * i));
+        claimed->removeConsumer(0);  // as the host takes it back
+        window.destroy();
+        player.join();
+    }
 }
 
 TEST_P(WindowRender, OpensAndClosesBesideOthers) {

@@ -75,16 +75,21 @@ bool SDL2Render::attach() {
 bool SDL2Render::attachRenderer() {
     const auto startUp = platform::lockSdl();
     const bool isStarted = platform::startSdlVideo();
-    const SdlCall call;
-    if (!call) return false;
-    if (isStarted) {
-        SDL_SetHint(SDL_HINT_VIDEO_FOREIGN_WINDOW_OPENGL, "1");
-        mWindow = SDL_CreateWindowFrom(mHandle);
-    }
-    // Without vsync: all players of the process would wait for it, under the one lock.
-    if (mWindow) mRenderer = SDL_CreateRenderer(mWindow, -1, SDL_RENDERER_ACCELERATED);
-    platform::precedeExitHandlers();
-    if (!mRenderer) AV_LOGI(this, "unable to init SDL video: %s", SDL_GetError());
+    // SDL crashes if the window goes meanwhile.
+    mShellWindow->whileClaimed([&] {
+        const SdlCall call;
+        if (!call) return;
+        if (isStarted) {
+            SDL_SetHint(SDL_HINT_VIDEO_FOREIGN_WINDOW_OPENGL, "1");
+            mWindow = SDL_CreateWindowFrom(mShellWindow->handle());
+        }
+        mHostWindow.update();
+        // Without vsync: all players of the process would wait for it, under the one lock.
+        if (mWindow && mHostWindow.exists())
+            mRenderer = SDL_CreateRenderer(mWindow, -1, SDL_RENDERER_ACCELERATED);
+        platform::precedeExitHandlers();
+        if (!mRenderer) AV_LOGI(this, "unable to init SDL video: %s", SDL_GetError());
+    });
     return mRenderer != nullptr;
 }
 

@@ -17,7 +17,7 @@ namespace com::zq::qxm::player {
 // overrides the choice.
 class SDL2Render final : public AVRender {
 public:
-    explicit SDL2Render(void* handle) : mHandle(handle), mHostWindow(handle) {}
+    explicit SDL2Render(ShellWindow* window) : mShellWindow(window), mHostWindow(window->handle()) {}
     ~SDL2Render() override { detach(); }
 
     // Does now what would make the process's first open() slow. Any thread.
@@ -44,7 +44,7 @@ private:
     void detach();
     bool prepareTexture(const AVFrame& picture);
 
-    void* const mHandle;
+    const plinthkit::RefPtr<ShellWindow> mShellWindow;
     platform::X11Window mHostWindow;
     platform::X11Window::Size mAttachedSize;
     PictureConverter mConverter;
