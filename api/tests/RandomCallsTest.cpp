@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "api/tests/TestHost.h"
+#include "tests/support/TestDisplay.h"
 
 namespace tesselplayer::orvane {
 namespace {
@@ -55,6 +56,7 @@ protected:
         EXPECT_TRUE(notices->await({"deleted"}));
     }
 
+    const test::TestWindow mWindow{320, 180};
     const std::string mDescription = describe({"origin", "hd", "sd", "ao"});
     const std::vector<Call> mCalls = {
         [](Orvane& p, Random&) { p.play(); },
@@ -62,7 +64,7 @@ protected:
         [](Orvane& p, Random&) { p.play(); },
         [](Orvane& p, Random&) { p.pause(); },
         [](Orvane& p, Random&) { p.stop(); },
-        [](Orvane& p, Random&) { p.setSurface(nullptr); },
+        [this](Orvane& p, Random& r) { p.setSurface(toss(r) ? mWindow.handle() : nullptr); },
         [](Orvane& p, Random& r) { p.setMute(toss(r)); },
         [](Orvane& p, Random& r) { p.setPlayerVolume(toss(r) ? 0.5f : 2); },
         [](Orvane& p, Random& r) { p.enableVideoRender(toss(r)); },
