@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <filesystem>
 #include <fstream>
@@ -270,6 +271,40 @@ TEST(AVCodecer, DecodesWithAsManyThreadsAsTheHostWants) {
         ASSERT_TRUE(codecer.openCodec(*parameter));
         EXPECT_EQ(countThreads(name), 1 + threads);
     }
+}
+
+// Bits as they stand in the standard's tables, with a stop bit.
+std::string bytesOf(std::string bits) {
+    std::erase(bits, ' ');
+    bits += '1';
+    bits.resize((bits.size() + 7) / 8 * 8, '0');
+    std::string bytes;
+    for (size_t i = 0; i < bits.size(); i += 8)
+        bytes += static_cast<char>(std::stoi(bits.substr(i, 8), nullptr, 2));
+    return bytes;
+}
+
+TEST(FFVCodecer, APictureThatIsTooLargeTakesLittleMemory) {
+    const std::string startCode = "\0\0\0\1"s, thousandBlocks = " 0000000001111101000";
+    const std::string picture = startCode + "\x67\x42\xC0\x3E" +
+                                bytesOf("1 1 011 010 0" + thousandBlocks + thousandBlocks + " 1 1 0 0") +
+                                startCode + "\x68" + bytesOf("1 1 0 0 1 1 1 0 00 1 1 1 0 0 0") + startCode +
+                                "\x65" + bytesOf("1 0001000 1 0000 1 0 0 1") + std::string(100, 'x');
+    const PacketPtr packet = makePacket();
+    ASSERT_EQ(av_new_packet(packet.get(), static_cast<int>(picture.size())), 0);
+    std::ranges::copy(picture, packet->data);
+    packet->flags = AV_PKT_FLAG_KEY;
+
+    TrackFormat format;
+    format.codecId = CodecId::kH264;
+    FFVCodecer codecer(0);
+    ASSERT_TRUE(codecer.openCodec(*std::unique_ptr<AVBuffer>(format.toParameter(AVSource::kVideo))));
+    Decoding output("");
+    for (int i = 0; i < 20; ++i) codecer.decode(*packet, output);
+    EXPECT_THAT(output.videoTimes, testing::IsEmpty());
+    rusage usage = {};
+    getrusage(RUSAGE_SELF, &usage);
+    EXPECT_LT(usage.ru_maxrss, 500'000) << "kilobytes";
 }
 
 // Order counts wrap, so the pictures from before would mix with those after it.

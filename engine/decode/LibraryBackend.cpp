@@ -120,7 +120,9 @@ bool LibraryBackend::send(const AVPacket* packet, const FrameHandler& onFrame) {
 bool LibraryBackend::decodeFirst(const AVPacket& packet, const FrameHandler& onFrame) {
     send(&packet, onFrame);
     drain(onFrame);
-    const int threads = threadsFor(mContext->width, mContext->height);
+    // Each thread would make its tables for a picture that is too large, and then refuse it.
+    const bool isTooLarge = int64_t{mContext->width} * mContext->height > kMaxPixels;
+    const int threads = isTooLarge ? 1 : threadsFor(mContext->width, mContext->height);
     if (threads <= mThreads || !open(threads)) flush();
     return send(&packet, onFrame);
 }
