@@ -292,6 +292,10 @@ void Service::parseHttpDnsResponse(uint64_t run, const std::string& response) {
     TesselJSONObject localIps;
     std::vector<std::string> domains;
     for (const std::string& domain : lists.keys()) {
+        lock.lock();
+        const bool isCurrent = isCurrent_l(run);
+        lock.unlock();
+        if (!isCurrent) return;
         TesselLocalDNSHelp::getInstance().getIp(domain, true);
         const auto ips = TesselLocalDNSHelp::getInstance().gets(domain, NetFamily::IPV4, 0);
         if (ips.empty()) {

@@ -82,6 +82,17 @@ TEST_F(NodeOptimize, AsksAtOnceWhenTheNetworkIsBack) {
     EXPECT_THAT(journal->await(2)[1].body, testing::HasSubstr("GetDomainInfosRequest"));
 }
 
+TEST_F(NodeOptimize, AStopEndsTheLookupsOfALongAnswer) {
+    TesselJSONObject lists;
+    for (int i = 1000; i <= 9999; ++i) lists.put("no..name" + std::to_string(i), std::vector{1});
+    const auto answer = TesselJSONObject().put("Result", TesselJSONObject().put("NodeInfos", lists));
+    start(new TestNetworkClient(answer.toString()));
+    awaitLine("host no..name1000 has no ip");
+    mService.stop();
+    start(new TestNetworkClient("{}"))->await(1);
+    EXPECT_THAT(mLog.take(), testing::Not(testing::Contains("host no..name9999 has no ip")));
+}
+
 TEST_F(NodeOptimize, SendsNothingWithoutAService) {
     mService.setService("", "");
     const auto journal = start(new TestNetworkClient(kNodes));
