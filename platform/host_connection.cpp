@@ -1,7 +1,6 @@
 #include "platform/host_connection.h"
 
 #include <arpa/inet.h>
-#include <fcntl.h>
 #include <netdb.h>
 #include <poll.h>
 #include <resolv.h>
@@ -11,7 +10,6 @@
 #include <cerrno>
 #include <cstring>
 #include <memory>
-#include <mutex>
 #include <span>
 #include <utility>
 
@@ -71,52 +69,17 @@ void mixFamilies(std::vector<HostAddress>& addresses) {
 // whoever asked.
 struct Lookup {
     const std::string host, port;
-    std::vector<HostAddress> addresses = {};  // not read before the end
-    Interrupter end = {};
-
-    std::mutex mutex = {};         // guards the resolver
-    res_state resolver = nullptr;  // the thread's, while it asks
+    std::vector<HostAddress> addresses;  // not read before the end
+    Interrupter end;
 };
 
 void* runLookup(void* argument) {
-    const std::unique_ptr<std::shared_ptr<Lookup>> owner(static_cast<std::shared_ptr<Lookup>*>(argument));
-    Lookup& lookup = **owner;
-    const auto setResolver = [&](res_state resolver) {
-        std::lock_guard lock(lookup.mutex);
-        lookup.resolver = resolver;
-    };
+    const std::unique_ptr<std::shared_ptr<Lookup>> lookup(static_cast<std::shared_ptr<Lookup>*>(argument));
     setCurrentThreadName("name lookup");
     askNameServersEverySecond();
-    setResolver(&_res);
-    lookup.addresses = ask(lookup.host, lookup.port, AI_ADDRCONFIG | AI_IDN);
-    setResolver(nullptr);
-    lookup.end.set();
+    (*lookup)->addresses = ask((*lookup)->host, (*lookup)->port, AI_ADDRCONFIG | AI_IDN);
+    (*lookup)->end.set();
     return nullptr;
-}
-
-// Long answers come over TCP, and there the system's resolver waits for a silent name server for ever. It
-// asks the next one when the connection breaks.
-void breakConnection(Lookup& lookup) {
-    std::lock_guard lock(lookup.mutex);
-    if (!lookup.resolver) return;
-    const int socket = fcntl(lookup.resolver->_vcsock, F_DUPFD_CLOEXEC, 0);
-    if (socket < 0) return;
-    // The resolver may have closed it meanwhile, and the number be another's.
-    sockaddr_in peer = {};  // also of IPv6, which has the port in the same place
-    socklen_t size = sizeof(peer);
-    getpeername(socket, reinterpret_cast<sockaddr*>(&peer), &size);
-    if (peer.sin_port == htons(NAMESERVER_PORT)) shutdown(socket, SHUT_RDWR);
-    close(socket);
-}
-
-// Ends the lookups that nobody waits for any more, which else would add up.
-void abandon(std::shared_ptr<Lookup> lookup) {
-    static std::mutex mutex;
-    static auto& abandoned = *new std::vector<std::shared_ptr<Lookup>>;
-    std::lock_guard lock(mutex);
-    abandoned.push_back(std::move(lookup));
-    std::erase_if(abandoned, [](const auto& each) { return each->end.isSet(); });
-    for (const auto& each : abandoned) breakConnection(*each);
 }
 
 bool isIp(const std::string& host) {
@@ -231,7 +194,7 @@ std::vector<HostAddress> findHost(const std::string& host, const std::string& po
                                   const Interrupter& interrupter) {
     if (isIp(host)) return ask(host, port, AI_NUMERICHOST);
 
-    const std::shared_ptr<Lookup> lookup(new Lookup{isLocalhost(host) ? "localhost" : host, port});
+    const std::shared_ptr<Lookup> lookup(new Lookup{isLocalhost(host) ? "localhost" : host, port, {}, {}});
     auto argument = std::make_unique<std::shared_ptr<Lookup>>(lookup);
     if (startDetachedThread(0, runLookup, argument.get()) != 0) return {};
     argument.release();
@@ -240,10 +203,7 @@ std::vector<HostAddress> findHost(const std::string& host, const std::string& po
     pollfd waits[] = {{lookup->end.descriptor(), POLLIN, 0}, {interrupter.descriptor(), POLLIN, 0}};
     while (!lookup->end.isSet()) {
         const int left = millisecondsUntil(deadline);
-        if (left == 0 || interrupter.isSet()) {
-            abandon(lookup);
-            return {};
-        }
+        if (left == 0 || interrupter.isSet()) return {};
         poll(waits, std::size(waits), left);
     }
     mixFamilies(lookup->addresses);

@@ -147,16 +147,6 @@ TEST_F(HttpStreamTest, TriesOnlyTheFirstFewOfManyAddresses) {
                 testing::AllOf(testing::Ge(2), testing::Le(10)));
 }
 
-TEST_F(HttpStreamTest, LeavesNoLookupBehindThatANameServerNeverEnds) try {
-    const test::SilentNameServer server;
-    settings.resolveTimeout = std::chrono::seconds(2);
-    EXPECT_EQ(fetchUrl("http://" + server.name()), "refused");
-    EXPECT_EQ(stream.failure(), HttpFailure::kNameNotResolved);
-    EXPECT_TRUE(server.awaitEndOfLookups());
-} catch (const std::system_error& error) {
-    GTEST_SKIP() << error.what();
-}
-
 TEST_F(HttpStreamTest, WorksAgainAfterAnInterruptWasReset) {
     origin.addFile("a", "content");
     interrupter.set();

@@ -3,7 +3,6 @@
 #include <arpa/inet.h>
 #include <dlfcn.h>
 #include <netdb.h>
-#include <resolv.h>
 #include <unistd.h>
 
 #include <condition_variable>
@@ -13,8 +12,7 @@
 
 namespace {
 
-constexpr std::string_view kName = "stuck.invalid", kKnownName = "known.invalid",
-                           kSilentName = "silent.invalid";
+constexpr std::string_view kName = "stuck.invalid", kKnownName = "known.invalid";
 constexpr std::chrono::seconds kPatience(120);
 
 std::mutex gMutex;  // guards the values below
@@ -40,29 +38,12 @@ int answerKnownName(const char* service, const addrinfo* hints, addrinfo** out) 
     return gKnownIps.empty() ? EAI_NONAME : 0;
 }
 
-const sockaddr_in kNameServer = {AF_INET, htons(NAMESERVER_PORT), {inet_addr("127.0.0.53")}, {}};
-
-int askSilentNameServer(const char* name, const char* service, const addrinfo* hints, addrinfo** out) {
-    _res.nscount = 1;
-    _res.nsaddr_list[0] = kNameServer;
-    const auto count = [](int lookups) {
-        std::lock_guard lock(gMutex);
-        gWaitingLookups += lookups;
-        gChanged.notify_all();
-    };
-    count(+1);
-    const int result = systemResolver()(name, service, hints, out);
-    count(-1);
-    return result;
-}
-
 }  // namespace
 
 // Visible, so that the libraries' calls arrive here too.
 extern "C" [[gnu::visibility("default")]] int getaddrinfo(const char* name, const char* service,
                                                           const addrinfo* hints, addrinfo** out) {
     if (name && name == kKnownName) return answerKnownName(service, hints, out);
-    if (name && name == kSilentName) return askSilentNameServer(name, service, hints, out);
     if (!name || name != kName) return systemResolver()(name, service, hints, out);
     std::unique_lock lock(gMutex);
     ++gWaitingLookups;
@@ -92,45 +73,6 @@ std::string StuckResolver::name() const { return std::string(kName); }
 bool StuckResolver::awaitLookup() const {
     std::unique_lock lock(gMutex);
     return gChanged.wait_for(lock, kPatience, [] { return gWaitingLookups > 0; });
-}
-
-SilentNameServer::SilentNameServer()
-    : mDatagrams(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)),
-      mListener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
-    const auto* address = reinterpret_cast<const sockaddr*>(&kNameServer);
-    const int reuse = 1;
-    setsockopt(mListener, SOL_SOCKET, SO_REUSEADDR, &reuse, sizeof(reuse));
-    if (bind(mDatagrams, address, sizeof(kNameServer)) != 0 ||
-        bind(mListener, address, sizeof(kNameServer)) != 0 || listen(mListener, 10) != 0) {
-        close(mDatagrams);
-        close(mListener);
-        throw std::system_error(errno, std::generic_category(), "name server");
-    }
-    mThread = std::thread([this] {
-        constexpr std::string_view kTruncatedAnswer = "\x82\x80";  // flags, which follow the number
-        char question[512];
-        sockaddr_in client = {};
-        socklen_t size = sizeof(client);
-        for (ssize_t count; (count = recvfrom(mDatagrams, question, sizeof(question), 0,
-                                              reinterpret_cast<sockaddr*>(&client), &size)) > 0;) {
-            kTruncatedAnswer.copy(question + 2, kTruncatedAnswer.size());
-            sendto(mDatagrams, question, count, 0, reinterpret_cast<const sockaddr*>(&client), size);
-        }
-    });
-}
-
-SilentNameServer::~SilentNameServer() {
-    shutdown(mDatagrams, SHUT_RDWR);
-    mThread.join();
-    close(mDatagrams);
-    close(mListener);
-}
-
-std::string SilentNameServer::name() const { return std::string(kSilentName); }
-
-bool SilentNameServer::awaitEndOfLookups() const {
-    std::unique_lock lock(gMutex);
-    return gChanged.wait_for(lock, kPatience, [] { return gWaitingLookups == 0; });
 }
 
 KnownHost::KnownHost(std::vector<std::string> ips, std::chrono::milliseconds delay) {

@@ -4,7 +4,6 @@
 
 #include <chrono>
 #include <string>
-#include <thread>
 #include <vector>
 
 namespace test {
@@ -17,21 +16,6 @@ public:
 
     std::string name() const;
     bool awaitLookup() const;  // false after a very generous time
-};
-
-// A name server that wants to answer over TCP, and then is silent. It needs a port that may be the system's
-// own or another's.
-class SilentNameServer {
-public:
-    SilentNameServer();  // throws std::system_error
-    ~SilentNameServer();
-
-    std::string name() const;        // for which it is asked
-    bool awaitEndOfLookups() const;  // false after a very generous time
-
-private:
-    const int mDatagrams, mListener;
-    std::thread mThread;
 };
 
 // A name with these addresses, in this order, for as long as it lives. One at a time. Each lookup takes the
