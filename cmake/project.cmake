@@ -5,6 +5,10 @@ target_compile_features(project_flags INTERFACE cxx_std_20)
 target_include_directories(project_flags INTERFACE ${CMAKE_SOURCE_DIR})
 target_compile_options(project_flags INTERFACE
     -Wall -Wextra -Werror=format-security -Werror=return-type -fvisibility=hidden -fvisibility-inlines-hidden)
+if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
+    # GCC 12 warns of its own headers: of std::string, and beside a sanitizer of std::regex.
+    target_compile_options(project_flags INTERFACE -Wno-restrict $<$<BOOL:${SANITIZE}>:-Wno-maybe-uninitialized>)
+endif()
 find_package(Threads REQUIRED)
 target_link_libraries(project_flags INTERFACE Threads::Threads)
 
