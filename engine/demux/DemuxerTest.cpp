@@ -354,10 +354,10 @@ TEST(Demuxer, APlaylistThatMakesNoSenseNeitherCrashesNorFloods) {
 // Answers with the beginning, and then the same again and again.
 class EndlessSource final : public ByteSource {
 public:
-    EndlessSource(std::string begin, std::string repeated)
-        : mBytes(std::move(begin)), mRepeated(std::move(repeated)) {}
+    EndlessSource(std::string begin, std::string repeated, bool isFile)
+        : mBegin(std::move(begin)), mRepeated(std::move(repeated)), mIsFile(isFile) {}
 
-    int64_t size() const override { return -1; }
+    int64_t size() const override { return mIsFile ? INT64_MAX : -1; }
     std::string url() const override { return "http://server/a"; }
 
 private:
@@ -367,10 +367,15 @@ private:
         mBytes.erase(0, out.size());
         return std::ssize(out);
     }
-    int32_t seekTo(int64_t /*position*/) override { return -1; }
+    int32_t seekTo(int64_t position) override {
+        const int64_t behind = position - std::ssize(mBegin);
+        mBytes = behind < 0 ? mBegin.substr(position) : mRepeated.substr(behind % mRepeated.size());
+        return mIsFile ? 0 : -1;
+    }
 
-    std::string mBytes;
-    const std::string mRepeated;
+    const std::string mBegin, mRepeated;
+    std::string mBytes = mBegin;
+    const bool mIsFile;
 };
 
 std::string bigEndian(uint32_t number) {
@@ -415,8 +420,12 @@ TEST(Demuxer, AFewBytesDontTakeGigabytes) {
     const struct {
         const char* name;
         std::string begin, repeated;
-        bool wantsSubtitles = false;
+        bool wantsSubtitles = false, isFile = false;
     } cases[] = {
+        {"a film of empty boxes", fragments,
+         "\0\0\0\x08"
+         "free"s,
+         false, true},
         {"samples of one byte", withField(withField(file, "stsz", 1, 1), "stsz", 2, kMany), "\0"s},
         {"a table beyond its box", withField(file, "ctts", 1, kMany), "\0"s},
         {"edits", withField(file, "elst", 1, kMany), "\0"s},
@@ -439,7 +448,7 @@ TEST(Demuxer, AFewBytesDontTakeGigabytes) {
         TestInput input;
         input.context.wantsSubtitles = c.wantsSubtitles;
         input.context.openInstead = [&](const std::string&, std::unique_ptr<ByteSource>* out) {
-            *out = std::make_unique<EndlessSource>(c.begin, c.repeated);
+            *out = std::make_unique<EndlessSource>(c.begin, c.repeated, c.isFile);
             return 0;
         };
         if (input.open("http://server/a") == 0) {

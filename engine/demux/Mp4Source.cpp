@@ -147,8 +147,14 @@ int64_t Mp4Source::enterBox() {
         const bool isCut = filled < static_cast<int64_t>(size);
         if (!mClaims.accept(mTables)) return mRefusal = isCut ? error::kReceiveFailed : error::kInvalidData;
     }
-    if (isSeekable()) mBoxes[mNext] = mBoxEnd;
+    if (isSeekable()) noteBox();
     return 1;
+}
+
+void Mp4Source::noteBox() {
+    const auto next = mBoxes.upper_bound(mNext);
+    const bool goesOn = next != mBoxes.begin() && std::prev(next)->second == mNext;
+    (goesOn ? std::prev(next)->second : mBoxes[mNext]) = mBoxEnd;
 }
 
 int32_t Mp4Source::seekTo(int64_t position) {

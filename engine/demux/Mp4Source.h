@@ -45,10 +45,11 @@ private:
     int64_t readSome(std::span<uint8_t> out) override;
     int32_t seekTo(int64_t position) override;
     int64_t enterBox();
+    void noteBox();
 
     const std::unique_ptr<ByteSource> mFile;
     Mp4Claims mClaims;
-    std::map<int64_t, int64_t> mBoxes;  // begin and end of those that were entered
+    std::map<int64_t, int64_t> mBoxes;  // begin and end of each row that was entered
     int64_t mNext = 0;                  // the position that readSome goes on with
     int64_t mBoxEnd = 0;                // of the box that it lies in
     int32_t mRefusal = 0;               // of that box
