@@ -4,6 +4,7 @@
 #include <sys/resource.h>
 
 #include <deque>
+#include <random>
 
 #include "engine/demux/FlvDemuxer.h"
 #include "engine/demux/LibraryDemuxer.h"
@@ -457,6 +458,19 @@ TEST(Demuxer, AFewBytesDontTakeGigabytes) {
         }
         EXPECT_LE(peakMemoryMb() - beforeMb, kLittleMb);
     }
+}
+
+// The library searches it for packets, to and fro.
+TEST(Demuxer, DamageInAFilmDoesNotFloodItsServer) {
+    std::string film = test::readFile(TEST_MEDIA_DIR "/hevc_aac.ts");
+    std::minstd_rand random;
+    for (size_t left = 34 << 20; left > 0; --left) film += static_cast<char>(random() >> 8);
+    LiveOrigin origin;
+    origin.addFile("damaged.ts", film);
+    TestInput input;
+    ASSERT_EQ(input.open(origin.url("/file/damaged.ts")), 0);
+    EXPECT_EQ(readAll(*input.demuxer).result, error::kDamagedStream);
+    EXPECT_LE(origin.requests().size(), 150u);
 }
 
 TEST(FlvDemuxer, DamageGivesAnErrorOrASkippedPacket) {

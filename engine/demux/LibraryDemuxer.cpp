@@ -108,6 +108,9 @@ private:
         if (!mSource.isSeekable()) return AVERROR(ENOSYS);
         if (whence == AVSEEK_SIZE) return mSource.size();
         if (whence != SEEK_SET || offset < 0) return AVERROR(EINVAL);
+        // Among damaged packets of MPEG-TS the library goes to and fro, and each time costs a request.
+        constexpr int64_t kSeekCost = 1 << 20;
+        mDemuxer.mBytesLeft -= kSeekCost;
         const int32_t result = mSource.seek(offset);
         return result < 0 ? result : offset;
     }
@@ -225,10 +228,10 @@ int64_t LibraryDemuxer::toMs(int64_t time, AVRational base) {
 }
 
 int32_t LibraryDemuxer::readNext(AVPacket* packet) {
+    allowReading();
     for (;; av_packet_unref(packet)) {
         if (mContext.interrupter.isSet()) return AVERROR_EXIT;
         if (!mInput) return mSourceFailure != 0 ? mSourceFailure : error::kInvalidData;
-        allowReading();
         const int result = mIsAtEnd ? AVERROR_EOF : av_read_frame(mInput, packet);
         if (result < 0 && mSourceFailure != 0) return mSourceFailure;
         if (result == AVERROR_EOF) return isCutShort() ? int32_t{error::kReceiveFailed} : kEnd;

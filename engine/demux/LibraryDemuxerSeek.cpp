@@ -112,6 +112,7 @@ int32_t LibraryDemuxer::seekTrack(int32_t kind, int64_t timeMs) {
 }
 
 int32_t LibraryDemuxer::seekToByte(int64_t position) {
+    allowReading();
     const int result = avformat_seek_file(mInput, -1, INT64_MIN, position, position, AVSEEK_FLAG_BYTE);
     return result < 0 ? mapFFErrorCode(result) : 0;
 }
