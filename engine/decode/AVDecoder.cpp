@@ -13,7 +13,8 @@ namespace com::zq::qxm::player {
 namespace {
 
 constexpr char kLogFile[] = "av_decoder";
-constexpr int32_t kManyFailures = 500;  // some ten seconds that can't be decoded
+constexpr int32_t kManyFailures = 500;        // some ten seconds that can't be decoded
+constexpr int32_t kEndlessFailures = 10'000;  // and some minutes
 
 }  // namespace
 
@@ -146,7 +147,7 @@ int32_t AVDecoder::decodePacket(AVBuffer& packet) {
 // A live stream is opened again, but nobody does that for a file: it goes on behind the damage.
 bool AVDecoder::mayRecover() const {
     const auto* input = static_cast<const StreamInfo*>(mUpstreamPad->getPtrValue(key::kStreamInfo));
-    return input && input->hasLength && (hasDecoded() || mFailures < kManyFailures);
+    return input && input->hasLength && mFailures < (hasDecoded() ? kEndlessFailures : kManyFailures);
 }
 
 void AVDecoder::endStream(int32_t code) {

@@ -608,6 +608,12 @@ TEST(FlvDemuxer, AFileWithoutAnEndDoesNotFillTheMemory) {
     }
 }
 
+TEST(FlvDemuxer, GivesUpAFileInWhichNothingFollowsTheDamage) {
+    FlvDemuxer demuxer(std::make_unique<FileWithoutEnd>([] { return std::string(1 << 20, '\0'); }));
+    ASSERT_EQ(demuxer.open(), 0);
+    EXPECT_EQ(readAll(demuxer).result, error::kDamagedStream);
+}
+
 TEST(FlvDemuxer, TakesTheRateOfMp3FromItsFrames) {
     const struct {
         std::string frame;

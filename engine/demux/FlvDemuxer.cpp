@@ -16,6 +16,7 @@ namespace {
 constexpr size_t kFileHeaderSize = 9, kTagHeaderSize = 11, kBackPointerSize = 4;
 constexpr size_t kMaxConfigurationSize = 1 << 20;
 constexpr size_t kMaxEntryPointBytes = 4 << 20;
+constexpr int64_t kMaxDamagedBytes = 32 << 20;
 constexpr int64_t kPictureGapMs = 2000;
 constexpr int kMaxSkippedTags = 500;  // in a row: a stream that brings nothing to play must end
 
@@ -276,7 +277,9 @@ int32_t FlvDemuxer::passDamage() {
                (bytes.size() < end + kTagHeaderSize || TagHeader::parse(bytes.subspan(end)).isValid());
     };
     std::vector<uint8_t> bytes(64 << 10);
+    const int64_t begin = mSource->position();
     for (size_t first = 1;; first = 0) {
+        if (mSource->position() - begin > kMaxDamagedBytes) return error::kDamagedStream;
         const int64_t count = mSource->peek(bytes);
         if (count < 0) return static_cast<int32_t>(count);
         const Bytes known = Bytes(bytes).first(count);

@@ -215,6 +215,20 @@ TEST(Facade, AFilmGoesOnBehindADamagedSpot) {
     }
 }
 
+// The server may make it up, without an end.
+TEST(Facade, AFilmThatStaysDamagedIsAFailure) {
+    constexpr size_t kGoodTags = 40, kDamagedTags = 20'000;
+    test::FlvFile file = test::FlvFile::parse(test::readFile(mediaPath("audio_only.flv")));
+    const test::FlvTag damaged = {test::FlvTag::kAudio, file.tags[kGoodTags].timeMs,
+                                  "\xAF\1" + std::string(20, 'x')};
+    file.tags.insert(file.tags.begin() + kGoodTags, kDamagedTags, damaged);
+    test::LiveOrigin origin;
+    origin.addFile("damaged.flv", file.bytes());
+    TestPlay play(origin.url("/file/damaged.flv"));
+    ASSERT_TRUE(play.start().await(kPlayerStopped));
+    EXPECT_THAT(play.record().codes(kError), ElementsAre(error::kAudioDecodeFailed));
+}
+
 TEST(Facade, ACutStreamPlaysWhatHasComeAndThenFails) {
     test::LiveOrigin origin;
     TestPlay play(origin.url("/live/h264_aac.flv"), liveOptions());
