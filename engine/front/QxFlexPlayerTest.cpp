@@ -220,7 +220,7 @@ TEST(Facade, AFilmThatStaysDamagedIsAFailure) {
     constexpr size_t kGoodTags = 40, kDamagedTags = 20'000;
     test::FlvFile file = test::FlvFile::parse(test::readFile(mediaPath("audio_only.flv")));
     const test::FlvTag damaged = {test::FlvTag::kAudio, file.tags[kGoodTags].timeMs,
-                                  "\xAF\1" + std::string(20, 'x')};
+                                  "\xAF\1xxxxxxxxxxxxxxxxxxxx"};
     file.tags.insert(file.tags.begin() + kGoodTags, kDamagedTags, damaged);
     test::LiveOrigin origin;
     origin.addFile("damaged.flv", file.bytes());
