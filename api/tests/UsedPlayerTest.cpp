@@ -133,9 +133,12 @@ protected:
         const Lines all = journal->lines();
         for (size_t i = before; i < all.size(); ++i)
             if (!std::regex_search(all[i], kVaryingNotices)) addNew(record.notices, all[i]);
-        for (const Json& event : journal->events("play_stop"))
+        for (const Json& event : journal->events("play_stop")) {
+            if (event.optString("call_api_name", "") != "destructor")
+                continue;  // the first stream's may be late
             for (const std::string& key : event.keys())
                 if (!std::regex_search(key, kMeasured)) record.report[key] = event.optString(key, "");
+        }
         return record;
     }
 
