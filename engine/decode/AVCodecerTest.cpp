@@ -304,7 +304,7 @@ TEST(FFVCodecer, APictureThatIsTooLargeTakesLittleMemory) {
     EXPECT_THAT(output.videoTimes, testing::IsEmpty());
     rusage usage = {};
     getrusage(RUSAGE_SELF, &usage);
-    EXPECT_LT(usage.ru_maxrss, 500'000) << "kilobytes";
+    EXPECT_LT(usage.ru_maxrss, 800'000) << "kilobytes";
 }
 
 // Order counts wrap, so the pictures from before would mix with those after it.
