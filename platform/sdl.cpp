@@ -67,6 +67,7 @@ bool startSdlVideo() {
     const LibraryCall call;
     if (!call) return false;
     if (SDL_GetHint(kStarted)) return true;
+    if (SDL_WasInit(SDL_INIT_VIDEO)) return false;  // the host's: it would lose its events and its focus
     // Without a display SDL would otherwise "succeed" with a driver that shows nothing.
     SDL_SetHintWithPriority(SDL_HINT_VIDEODRIVER, "x11", SDL_HINT_OVERRIDE);
     SDL_SetHint(SDL_HINT_VIDEO_ALLOW_SCREENSAVER, "1");  // that is the host's to decide

@@ -21,8 +21,11 @@ constexpr char kLogFile[] = "sdl2_render";
 struct SdlCall {
     const std::unique_lock<std::mutex> lock = platform::lockSdlVideo();
     const platform::LibraryCall call;
-    const platform::IgnoreX11Errors ignore;
+    std::optional<platform::IgnoreX11Errors> ignore;  // Xlib may have gone already when the call isn't let in
 
+    SdlCall() {
+        if (call) ignore.emplace();
+    }
     explicit operator bool() const { return static_cast<bool>(call); }
 };
 
@@ -68,6 +71,7 @@ bool SDL2Render::attach() {
     mAttachedSize = mHostWindow.size();
     if (usesGraphicsCard() && attachRenderer()) return true;
     detach();
+    mAttachedSize = mHostWindow.size();  // it may have changed meanwhile
     mCanvas = platform::X11Canvas::create(mHostWindow);
     return mCanvas != nullptr;
 }
