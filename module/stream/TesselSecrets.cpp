@@ -1,6 +1,5 @@
 #include "module/stream/TesselSecrets.h"
 
-#include <algorithm>
 #include <string_view>
 
 #include "core/base/TesselUtils.h"
@@ -100,17 +99,39 @@ std::string jsonForLog(const std::string& text) {
 }
 
 std::string hideCredentials(std::string text) {
-    for (size_t at = text.find('@'); at != std::string::npos; at = text.find('@', at + 1)) {
-        // An authority begins after "://", whose slashes may be escaped any number of times in JSON inside
-        // JSON.
-        const size_t slash = text.find_last_of("/?#\" \n", at);
-        if (slash == std::string::npos || text[slash] != '/') continue;
-        const size_t colon = text.find_last_not_of("/\\", slash);
-        if (colon == std::string::npos || text[colon] != ':') continue;
-        if (std::count(&text[colon], &text[slash + 1], '/') != 2) continue;
-        text.erase(slash + 1, at - slash);
-        at = slash;
+    constexpr size_t kNoColon = 3;
+    constexpr size_t kNowhere = std::string::npos;
+    size_t slashes = kNoColon;  // since a colon, if nothing else has followed it
+    size_t authority = kNowhere;
+    size_t kept = 0;  // one pass: the text may be an outsider's, and full of "@"
+    for (const char c : text) {
+        if (c == '@' && authority != kNowhere) {
+            kept = authority;
+            slashes = 2;
+            continue;
+        }
+        text[kept++] = c;
+        switch (c) {
+            case ':':
+                slashes = 0;
+                break;
+            case '\\':  // the slashes may be escaped any number of times in JSON inside JSON
+                break;
+            case '/':
+                authority = ++slashes == 2 ? kept : kNowhere;
+                break;
+            case '?':
+            case '#':
+            case '"':
+            case ' ':
+            case '\n':
+                authority = kNowhere;
+                [[fallthrough]];
+            default:
+                slashes = kNoColon;
+        }
     }
+    text.resize(kept);
     return text;
 }
 

@@ -33,12 +33,16 @@ TEST(Secrets, AreHiddenWhereNothingLooksLikeJson) {
 }
 
 TEST(Secrets, AddressesLoseTheirUsers) {
-    const std::pair<const char*, const char*> cases[] = {
+    const std::string manyAts(1 << 20, '@');  // of an outsider's text, which may not take longer for it
+    const std::pair<std::string, std::string> cases[] = {
         {"http://me:p@ss@host/a@b?c=d@e", "http://host/a@b?c=d@e"},
         {R"({"a":"rtmp:\\/\\/me:pw@host","b":"https://you@there"})",
          R"({"a":"rtmp:\\/\\/host","b":"https://there"})"},
         {R"({"url":"http://host","mail":"me@host"})", R"({"url":"http://host","mail":"me@host"})"},
         {"@//@:/@", "@//@:/@"},
+        {"a://b@/c@d", "a:///c@d"},
+        {manyAts, manyAts},
+        {"http://" + manyAts + "host", "http://host"},
     };
     for (const auto& [text, hidden] : cases) EXPECT_EQ(hideCredentials(text), hidden);
 }
