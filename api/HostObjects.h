@@ -29,7 +29,10 @@ public:
         return owner;
     }
 
-    std::shared_ptr<T> current;  // the player's thread only
+    // These two on the player's thread only. The old object goes when the new one is in its place, since its
+    // destructor may call the player.
+    void replace(std::shared_ptr<T> next) { mCurrent.swap(next); }
+    const std::shared_ptr<T>& current() const { return mCurrent; }
 
 private:
     struct Entry {
@@ -39,6 +42,7 @@ private:
 
     std::mutex mMutex;  // guards mOwned
     std::vector<Entry> mOwned;
+    std::shared_ptr<T> mCurrent;
 };
 
 }  // namespace tesselplayer::orvane

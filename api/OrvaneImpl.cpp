@@ -151,7 +151,7 @@ void OrvaneImpl::setObserver(OrvaneObserver* observer) {
     run([this, owned = mPlayer.hostObserver->adopt(observer)] {
         mPlayer.observer->setObserver(owned);
         if (!owned) return;
-        mPlayer.hostObserver->current = owned;
+        mPlayer.hostObserver->replace(owned);
         mPlayer.observer->onPlayerStatusUpdate(this, mPlayer.facts.status);
     });
 }
@@ -177,7 +177,7 @@ void OrvaneImpl::setSurface(void* window) {
 
 void OrvaneImpl::setLiveEnsure(ILiveEnsurerListener* ensurer) {
     LOG_CALL(", ensurer: %p", static_cast<void*>(ensurer));
-    run([this, owned = mPlayer.liveEnsurer.adopt(ensurer)] { mPlayer.liveEnsurer.current = owned; });
+    run([this, owned = mPlayer.liveEnsurer.adopt(ensurer)] { mPlayer.liveEnsurer.replace(owned); });
 }
 
 void OrvaneImpl::setSettingsBundle(ILiveSettingBundle* bundle) {
@@ -194,16 +194,16 @@ void OrvaneImpl::setNetworkClient(OrvaneNetworkClient* client) {
     std::shared_ptr<void> observer;
     if (client && !isOwnClient(*client)) observer = mPlayer.hostObserver;
     run([this, owned = mPlayer.networkClient.adopt(client, std::move(observer))] {
-        mPlayer.networkClient.current = owned;
         mPlayer.config->setNetworkClient(owned);
+        mPlayer.networkClient.replace(owned);
     });
 }
 
 void OrvaneImpl::setAppInfoFetcher(IAppInfoFetcher* fetcher) {
     LOG_CALL(", fetcher: %p", static_cast<void*>(fetcher));
     run([this, owned = mPlayer.appInfoFetcher.adopt(fetcher)] {
-        mPlayer.appInfoFetcher.current = owned;
         mPlayer.config->setAppInfoFetcher(owned);
+        mPlayer.appInfoFetcher.replace(owned);
     });
 }
 
@@ -384,7 +384,7 @@ void OrvaneImpl::enableVideoFrameObserver(bool enable, const OrvanePixelFormat& 
              videoBufferTypeName(bufferType));
     run([=, this] {
         std::lock_guard lock(mPlayer.windowMutex);
-        mPlayer.videoRender().enableVideoFrameObserver(mPlayer.hostObserver->current, enable, pixelFormat,
+        mPlayer.videoRender().enableVideoFrameObserver(mPlayer.hostObserver->current(), enable, pixelFormat,
                                                        bufferType);
     });
 }

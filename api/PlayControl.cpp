@@ -146,7 +146,7 @@ void PlayControl::doPlay(int32_t sessionReason, int64_t timeMs) {
     if (!url.updateUrlInfo({.callByUser = callByUser})) return giveUp(OrvaneError(OrvaneErrorCodeDNS));
     mPlayer.logger().onMaybeTavroSessionStart(timeMs);
     if (const auto settings = mPlayer.settings(); settings->EnableNoReachCrash == 1) {
-        if (const auto ensurer = mPlayer.liveEnsurer.current)
+        if (const auto ensurer = mPlayer.liveEnsurer.current())
             ensurer->ensureNotReachHere(settings->NoReachCrashStr.value().c_str());
     }
     startNetworkTimeIfWanted();

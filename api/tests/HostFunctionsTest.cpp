@@ -119,6 +119,22 @@ TEST_F(HostFunctions, GoUnderNoLock) {
     EXPECT_TRUE(await({"deleted"}));
 }
 
+TEST_F(HostFunctions, MayCallThePlayerFromTheirEnd) {
+    const auto takeFrames = [this](Orvane*) {
+        player->enableVideoFrameObserver(true, OrvanePixelFormatRGBA32, OrvaneVideoBufferTypeByteArray);
+    };
+    player->enableVideoFrameObserver(false, OrvanePixelFormatRGBA32, OrvaneVideoBufferTypeByteArray);
+    settle();
+    const auto second = std::make_shared<Journal>();
+    journal->on("deleted", takeFrames);
+    player->setObserver(newObserver(second));
+    ASSERT_TRUE(await({"deleted"}));
+    playSample();
+    EXPECT_TRUE(second->await({"picture"}));
+    Orvane::release(player);
+    EXPECT_TRUE(second->await({"deleted"}));
+}
+
 // ---- A thread that is held up in the log callback holds up no call of another one.
 
 // Lets a thread go on when the test says so, as a callback does that takes a lock which the host holds around
