@@ -18,12 +18,15 @@ using OnNtpTime = void (*)(int64_t localMs, int64_t serverMs);
 
 // The system's resolver asks the second name server when the first has been silent for 5 s.
 constexpr long kConnectTimeoutMs = 8000;
-constexpr long kRequestTimeoutMs = 13000;
-constexpr size_t kMostBytesOfBody = 512 << 10;  // servers often refuse more than 1 MB
+// A line may be as slow as 3 KB/s, and a body that takes longer would be sent for ever.
+constexpr long kRequestTimeoutMs = 30000;
+constexpr size_t kMostBytesOfBody = 64 << 10;  // unless a single event has more
 constexpr size_t kMostBytesOfAnswer = 16 << 10;
 constexpr long kFirstFinalStatus = 200;
 constexpr long kFirstStatusOfNoSuccess = 300;
 constexpr long kFirstStatusOfServerTrouble = 500;
+constexpr long kStatusesForLater[] = {408, 429};
+constexpr std::chrono::seconds kLongestRest(3600);  // the server may name a date, and our clock be wrong
 
 bool introducesEvents(const std::string& record) { return record.front() != char(Kind::kEvent); }
 
@@ -55,17 +58,20 @@ public:
 
 private:
     std::string deliver(RecordQueue::Records& records, const std::atomic<bool>& isCancelled) {
+        if (std::chrono::steady_clock::now() < mRestsUntil) return "the receiver wants to rest";
         std::string refusal;
         while (!std::ranges::all_of(records, introducesEvents)) {
             std::string body;
             auto end = records.begin();
-            for (bool hasEvent = false; end != records.end() && (!hasEvent || body.size() < kMostBytesOfBody);
+            for (bool hasEvent = false;
+                 end != records.end() && (!hasEvent || body.size() + end->size() <= kMostBytesOfBody);
                  ++end) {
                 hasEvent |= !introducesEvents(*end);
                 body += *end;
             }
             const auto [status, trouble] = post(body, isCancelled);
-            if (status == 0 || status >= kFirstStatusOfServerTrouble) return trouble;
+            const bool isForLater = std::ranges::count(kStatusesForLater, status) > 0;
+            if (status == 0 || isForLater || status >= kFirstStatusOfServerTrouble) return trouble;
             if (status < kFirstStatusOfNoSuccess) {
                 records.erase(records.begin(), end);
                 continue;
@@ -101,6 +107,10 @@ private:
         long status = 0;
         curl_easy_getinfo(curl, CURLINFO_RESPONSE_CODE, &status);
         if (result != CURLE_OK && status < kFirstFinalStatus) return {0, curl_easy_strerror(result)};
+        curl_off_t restSeconds = 0;
+        curl_easy_getinfo(curl, CURLINFO_RETRY_AFTER, &restSeconds);
+        mRestsUntil =
+            std::chrono::steady_clock::now() + std::min(std::chrono::seconds(restSeconds), kLongestRest);
         tellTime(curl);
         return {status, "the receiver answers " + std::to_string(status)};
     }
@@ -126,6 +136,7 @@ private:
     const std::string mUrl;
     const platform::CurlList mHeaders{curl_slist_append(nullptr, "Content-Type: application/octet-stream")};
     const std::unique_ptr<CURL, Free> mCurl{platform::makeCurlEasy().release()};
+    std::chrono::steady_clock::time_point mRestsUntil;  // the queue's thread only
     RecordQueue mQueue;
 };
 

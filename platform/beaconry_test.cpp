@@ -46,6 +46,16 @@ TEST(Beaconry, StopsReadingAnEndlessAnswer) {
     EXPECT_EQ(origin.requests().size(), 1u);
 }
 
+TEST(Beaconry, LeavesAReceiverAloneForAsLongAsItAsks) {
+    test::LiveOrigin origin;
+    origin.setAnswer("/", {.raw = "HTTP/1.1 429 Later\r\nRetry-After: 1\r\nContent-Length: 0\r\n\r\n"});
+    BeaconryInit(origin.url("/"), nullptr);
+    TickvaneSend(Kind::kEvent, "event");
+    ASSERT_TRUE(origin.awaitRequests(2));
+    EXPECT_GE(origin.requests()[1].time - origin.requests()[0].time, std::chrono::seconds(1));
+    BeaconryDestroy();
+}
+
 TEST(Beaconry, OutlastsADeadNameServer) {
     constexpr std::chrono::milliseconds kUntilTheNextIsAsked{5000};
     const test::KnownHost host({"127.0.0.1"}, kUntilTheNextIsAsked);

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <httplib.h>
 
+#include <deque>
 #include <filesystem>
 #include <fstream>
 
@@ -66,9 +67,14 @@ public:
     Receiver() {
         mServer.Post("/", [this](const httplib::Request& request, httplib::Response& response) {
             std::lock_guard lock(mMutex);
-            response.status = mRefusals-- > 0 ? mRefusal.load() : 200;
+            response.status = 200;
+            if (!mRefusals.empty()) {
+                response.status = mRefusals.front();
+                mRefusals.pop_front();
+            }
             response.set_header("Date", "Thu, 01 Jan 2032 00:00:00 GMT");
             if (response.status == 200) decode(request.body);
+            longestBody = std::max(longestBody, request.body.size());
             mChanged.notify_all();
         });
         url = "http://127.0.0.1:" + std::to_string(mServer.bind_to_any_port("127.0.0.1"));
@@ -82,13 +88,13 @@ public:
     }
 
     std::unique_lock<std::mutex> hang() { return std::unique_lock(mMutex); }
-    void refuse(int requests, int status) {
-        mRefusal = status;
-        mRefusals = requests;
+    void refuse(std::deque<int> statuses) {  // the next requests, one each
+        std::lock_guard lock(mMutex);
+        mRefusals = std::move(statuses);
     }
     void awaitRefusals() {
         std::unique_lock lock(mMutex);
-        mChanged.wait(lock, [&] { return mRefusals <= 0; });
+        mChanged.wait(lock, [&] { return mRefusals.empty(); });
     }
     std::vector<Record> awaitEvent(const std::string& key, int times = 1) {
         std::unique_lock lock(mMutex);
@@ -108,6 +114,7 @@ public:
     }
 
     std::string url;
+    size_t longestBody = 0;
 
 private:
     void decode(std::string_view body) {
@@ -122,7 +129,7 @@ private:
     std::thread mThread;
     std::mutex mMutex;
     std::condition_variable mChanged;
-    std::atomic<int> mRefusals = 0, mRefusal = 0;
+    std::deque<int> mRefusals;
     std::vector<Record> mRecords;
 };
 
@@ -250,7 +257,7 @@ TEST_F(EventLog, PostsToTheServerThatTheHostNamedWithoutWaitingForIt) {
 
 TEST_F(EventLog, NoEventIsLostWhileTheServerIsInTrouble) {
     Receiver receiver;
-    receiver.refuse(4, 503);
+    receiver.refuse({503, 408, 429, 500});
     TestLoggedPlayer player;
     player.config.setAppInfoFetcher(fetcher);
     player.eventLog->updateReportSDKSetting(1, 0, receiver.url, "");
@@ -259,6 +266,24 @@ TEST_F(EventLog, NoEventIsLostWhileTheServerIsInTrouble) {
     for (const auto& record : receiver.awaitEvent("play_stop"))
         if (record.kind == Kind::kEvent) keys.push_back(receiver.keyOf(record));
     EXPECT_EQ(keys, kWholePlay);
+}
+
+TEST_F(EventLog, ASlowLineCarriesWhatHasGatheredInAnOutage) {
+    constexpr int kPlays = 10;
+    constexpr size_t kSlowLineInARequestsTime = 30 * 3000;
+    Receiver receiver;
+    TestLoggedPlayer player;
+    player.config.setAppInfoFetcher(fetcher);
+    player.eventLog->updateReportSDKSetting(1, 0, receiver.url, "");
+    {
+        const auto hung = receiver.hang();
+        for (int i = 0; i < kPlays; ++i) playOnce(player);
+    }
+    size_t sent = 0;
+    for (const auto& record : receiver.awaitEvent("play_stop", kPlays))
+        if (record.kind == Kind::kEvent) sent += record.fields.at(13).size();
+    EXPECT_GT(sent, 2 * kSlowLineInARequestsTime);
+    EXPECT_LT(receiver.longestBody, kSlowLineInARequestsTime);
 }
 
 TEST_F(EventLog, EventsBearTheServersTimeOnceAnAnswerHasToldIt) {
@@ -282,7 +307,7 @@ TEST_F(EventLog, EventsBearTheServersTimeOnceAnAnswerHasToldIt) {
 
 TEST_F(EventLog, AServerThatRefusesABatchStillLearnsWhoIsSending) {
     Receiver receiver;
-    receiver.refuse(1, 400);
+    receiver.refuse({400});
     TestLoggedPlayer player;
     player.config.setAppInfoFetcher(fetcher);
     player.eventLog->updateReportSDKSetting(1, 0, receiver.url, "");
