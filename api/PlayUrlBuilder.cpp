@@ -91,9 +91,11 @@ PlayUrlBuilder::Lookup PlayUrlBuilder::askSystemResolver(bool maySwitchLine) {
 
     const int32_t attempts = settings->LocalDNSFailRetryCount;
     if (attempts > 0) TESSEL_LOGD(mPlayer.id, "retry %d count", attempts);
-    for (int32_t attempt = 0; attempt < attempts; ++attempt) {
-        if (!resolver.getIp(host, false).empty() && useAnswer(waitMs)) return Lookup::kGoOn;
-        hasFailed = true;
+    const int64_t endMs = TesselTime::nowMs() + kWaitForLastWordMs;  // a name server may be silent
+    for (int32_t attempt = 0; attempt < attempts && TesselTime::nowMs() < endMs; ++attempt) {
+        resolver.preResolve(host, false);
+        if (useAnswer(std::max<int64_t>(endMs - TesselTime::nowMs(), 0))) return Lookup::kGoOn;
+        hasFailed = !resolver.isResolving(host);
     }
     if (!hasFailed) return Lookup::kGoOn;
     reportUnresolved();
@@ -106,7 +108,9 @@ PlayUrlBuilder::Lookup PlayUrlBuilder::askSystemResolver(bool maySwitchLine) {
     TESSEL_LOGD(mPlayer.id, "switch to %s", levelToString(other));
     mPlayer.config->setLevel(other, false);
     if (!chooseAddress()) return Lookup::kGivenUp;
-    resolver.getIp(mPlayer.urlInfo().getHost(), false);
+    const std::string otherHost = mPlayer.urlInfo().getHost();
+    resolver.preResolve(otherHost, false);
+    resolver.gets(otherHost, NetFamily::IPV4, kWaitForLastWordMs);
     return Lookup::kLineSwitched;
 }
 

@@ -358,6 +358,15 @@ void TesselRetryProcessor::scheduleStallTimer(int64_t afterMs) {
     mHandler->postEmptyMessageDelayed(kStallRetry, leftMs > 0 ? std::min(leftMs, afterMs) : afterMs);
 }
 
+// The interval. But a server may need longer than a short one, and no open would ever bring a picture. So
+// each that is cut off leaves the next one twice the time.
+int64_t TesselRetryProcessor::timeToOpenMs() const {
+    constexpr int64_t kEnoughMs = 5000;
+    int64_t ms = mStallRetryIntervalMs;
+    for (int32_t i = 0; i < mRow.cutOpens && ms < kEnoughMs; ++i) ms = std::min(2 * ms, kEnoughMs);
+    return ms;
+}
+
 void TesselRetryProcessor::onStallTimer() {
     const uint64_t resetCount = mResetCount;
     const int64_t nowMs = TesselTime::nowMs();
@@ -373,11 +382,12 @@ void TesselRetryProcessor::onStallTimer() {
 
     if (std::ranges::any_of(kErrorRetries, [&](int32_t message) { return mHandler->hasMessages(message); }))
         return scheduleStallTimer(mStallRetryIntervalMs);
-    if (const int64_t openMs = nowMs - mOpenedMs; openMs < mStallRetryIntervalMs)
-        return scheduleStallTimer(mStallRetryIntervalMs - openMs);
+    if (const int64_t openMs = nowMs - mOpenedMs; openMs < timeToOpenMs())
+        return scheduleStallTimer(timeToOpenMs() - openMs);
 
     TESSEL_LOGD(mInstanceId, "stall timeout, trigger retry");
-    scheduleStallTimer(mStallRetryIntervalMs);
+    ++mRow.cutOpens;
+    scheduleStallTimer(timeToOpenMs());
     reportRetry(TesselErrorRecord::kStall);
     if (mResetCount != resetCount) return;  // the host has stopped on hearing the report
     const TesselErrorRecord error(TesselErrorRecord::kStall, "");

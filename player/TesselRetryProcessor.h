@@ -73,7 +73,7 @@ public:
     void onError(const TesselErrorRecord& error);  // decides
     // While a stall lasts, the player is reopened at every interval, until the time-out. Pictures that come
     // only with such an open don't end it. Each open gets the whole interval, also one that an error has led
-    // to.
+    // to, and where that is short more and more of them.
     void onStall(bool isStart, bool instantly);
     void cancelStall();             // for a pause: ends the stall's timer and nothing else
     void startResolutionDegrade();  // (re)arms the timer that ends in onRetryResolutionDegrade
@@ -110,12 +110,14 @@ private:
     // What only a play that lasts ends, together with the count.
     struct Row {
         std::optional<int64_t> stallStartMs;
+        int32_t cutOpens = 0;  // by the stall's timer
         int32_t tooMuchRetryAbove = 2;
         int32_t lastLineSwitchCount = -1;
         bool hasStartedAfresh = false;
     };
 
     void handleMessage(const base::TesselMessage& message) override;
+    int64_t timeToOpenMs() const;
     void onStallTimer();
     void scheduleStallTimer(int64_t afterMs);
 

@@ -126,9 +126,10 @@ protected:
     void playStuckName() {
         retrySlowly();
         config.enableLiveDNS = GetParam();
-        const Json line = Json()
-                              .put("flv", "http://" + resolver.name() + "/a.flv")
-                              .put("sdk_params", Json(R"({"LocalDNSWaitTimeoutMs": 100})"));
+        const Json line =
+            Json()
+                .put("flv", "http://" + resolver.name() + "/a.flv")
+                .put("sdk_params", Json(R"({"LocalDNSWaitTimeoutMs": 100, "LocalDNSFailRetryCount": 9})"));
         playDescription(Json().put("data", Json().put("hd", Json().put("main", line))).toString());
         ASSERT_TRUE(resolver.awaitLookup());
     }
@@ -279,6 +280,17 @@ TEST_F(Recover, GivesUpAServerThatFallsSilentAfterEachFirstPicture) {
     origin.setAnswer("/", {.raw = "HTTP/1.1 200 OK\r\n\r\n" + file.bytes(), .staysOpen = true});
     playSample();
     EXPECT_TRUE(await({"video true", "video false", kGivenUp}));
+}
+
+TEST_F(Recover, WaitsInAStallForAServerThatNeedsLongerThanTheInterval) {
+    config.retryIntervalTimeMs = 100;
+    playSample();
+    ASSERT_TRUE(await({"video true"}));
+    origin.setAnswer("/", {.raw = "HTTP/1.1 200 OK\r\n\r\n" + test::readFile(TEST_MEDIA_DIR "/h264_aac.flv"),
+                           .staysOpen = true,
+                           .delay = std::chrono::milliseconds(300)});
+    origin.silenceClients();
+    EXPECT_TRUE(await({"video false"}));
 }
 
 TEST_F(Recover, EndsWhenTheHostStopsInsideANotice) {
