@@ -8,7 +8,6 @@
 #include "api/PublicChoices.h"
 #include "api/ReportCodes.h"
 #include "module/net/TesselFerrio.h"
-#include "module/net/TesselNodeRedirect.h"
 #include "runtime/engine/numbers/Error.h"
 
 namespace tesselplayer::orvane {
@@ -51,11 +50,7 @@ void Recovery::onError(int64_t code, int64_t detail) {
                 mPlayer.levelName(), mPlayer.resolutionName(), mPlayer.formatName(), code, detail,
                 TesselURL::withoutCredentials(mPlayer.lockReport()->play.address.requestUrl).c_str());
     const auto subCode = static_cast<int32_t>(code);
-    // A server that has redirected is alive.
-    const bool hasNextAddress =
-        isAmong(code, {error::kSendFailed, error::kNameNotResolved}) &&
-        mPlayer.mediaPlayer->getLongOption(MEDIA_PLAYER_OPTION_3XX_HAPPEN_TIME, 0) <= 0 &&
-        mPlayer.config->getDNS().onConnectFailed();
+    const bool hasNextAddress = judgeServer(code);
     if (!takeFailure(subCode)) return;
     mPlayer.lockReport()->play.startUp.prepareErrorCode = kPrepareEngineFailed;
     if (mPlayer.format() == TesselFormat::VANTEL) noteRealTimeError(code);
@@ -67,7 +62,6 @@ void Recovery::onError(int64_t code, int64_t detail) {
     const TesselErrorRecord error(TesselErrorRecord::kPlayerError, "player on error", extra);
     if (!mPlayer.retry->reportError(error, mPlayer.play.showedFirstFrame)) return;
 
-    forgetRedirectToIPv6();
     if (avoidCodec(code)) return;
     considerOrigin(code);
     if (!mPlayer.play.backupToOrigin && mSwitcher.isSupportSwitchMainAndBackup() &&
@@ -84,13 +78,24 @@ void Recovery::noteRealTimeError(int64_t code) {
     mPlayer.ferrio().onRtsError(code);
 }
 
-void Recovery::forgetRedirectToIPv6() {
-    const TesselURLInfo& url = mPlayer.urlInfo();
-    if (mPlayer.settings()->UseRedirected == 1 &&
-        mPlayer.lockReport()->play.address.useRedirectedIp == TesselNodeRedirect::kUsable &&
-        TesselUtils::isIPv6(url.getIp())) {
-        TesselNodeRedirect::getInstance().removeRedirectInfo(url.getOriginUrl(), url.getHost());
-    }
+// Answers whether another address is to follow at once.
+bool Recovery::judgeServer(int64_t code) {
+    TesselDNS& dns = mPlayer.config->getDNS();
+    // A server that has redirected is alive.
+    const bool hasRedirected = mPlayer.mediaPlayer->getLongOption(MEDIA_PLAYER_OPTION_3XX_HAPPEN_TIME, 0) > 0;
+    if (!hasRedirected && isAmong(code, {error::kSendFailed, error::kNameNotResolved}))
+        return dns.onConnectFailed();
+
+    // What a server says about the stream, such as a 404, the others of its name would say too. But the
+    // stream's own may have it where one to which that has redirected the player hasn't.
+    const bool mayOtherPlay =
+        dns.isRedirected() || (!hasRedirected && isAmong(code, {error::kHttpServerError,
+                                                                error::kReceiveFailed, error::kReadTimeout}));
+    if (mayOtherPlay && !mPlayer.session.showedFirstFrame)
+        dns.passOverServer();
+    else if (dns.isRedirected())
+        dns.forgetRedirect();
+    return false;
 }
 
 bool Recovery::avoidCodec(int64_t code) {
@@ -159,7 +164,12 @@ void Recovery::retry(const char* callApi, OrvaneSessionReason reason) {
     });
 }
 
-void Recovery::onRetryResetPlayer(bool) { retry("onRetryResetPlayer", kReasonRetryReset); }
+void Recovery::onRetryResetPlayer(bool rightNow) {
+    // A stall in which the server has brought nothing for as long as an open may take.
+    if (!rightNow && !mPlayer.session.failed && !mPlayer.session.showedFirstFrame)
+        mPlayer.config->getDNS().passOverServer();
+    retry("onRetryResetPlayer", kReasonRetryReset);
+}
 
 void Recovery::onRetryNextPlayURL() { retry("onRetryNextPlayURL", kReasonNextUrl); }
 

@@ -81,7 +81,7 @@ TEST_F(Address, FollowsThePreRedirectAndAsksAgainWhenThatServerIsDead) {
     play(urlOn("127.0.0.1", origin.port()), R"({"UseRedirected": 1, "EnableClosePlayRetry": 1})");
 
     ASSERT_TRUE(await({"Playing"}));
-    EXPECT_EQ(dead.requests().size(), 4u);
+    EXPECT_EQ(dead.requests().size(), 1u);
     EXPECT_THAT(edge.requests().at(0).target, HasSubstr("k=v"));
     EXPECT_THAT(origin.requests(),
                 Each(Field(&test::LiveOrigin::Request::target, EndsWith("?cdn_type=dispatch"))));
@@ -158,6 +158,45 @@ TEST_F(Address, PassesOverADeadNodeAndADeadRedirect) {
     player->setNetworkClient(new module::TestNetworkClient(Json().put(url, answer).toString()));
     play(url, R"({"UseRedirected": 1})");
     EXPECT_TRUE(await({"error -999 -499795", "video true"}));
+}
+
+TEST_F(Address, GoesToTheStreamsOwnServerWhereTheRedirectedOneLacksTheStream) {
+    test::LiveOrigin lacking({.address = "127.0.0.3"});
+    lacking.setAnswer("/", {.status = 404});
+    const std::string url = urlOn("127.0.0.2", edge.port());
+    const Json answer = Json().put("ip", "127.0.0.3").put("port", lacking.port()).put("new_args", "k=v");
+    player->setNetworkClient(new module::TestNetworkClient(Json().put(url, answer).toString()));
+    play(url, R"({"UseRedirected": 1})");
+    EXPECT_TRUE(await({"error -201 -499896", "video true"}));
+    EXPECT_EQ(lacking.requests().size(), 1u);
+}
+
+TEST_F(Address, LeavesAServerOfANameThatFailsButNotForWhatItSaysOfTheStream) {
+    const struct {
+        const char* name;
+        test::LiveOrigin::Answer answer;
+        bool isLeft = true;
+    } cases[] = {
+        {"in trouble", {.status = 503}},
+        {"closes the connection", {}},
+        {"silent", {.staysOpen = true}},
+        {"without the stream", {.status = 404}, false},
+    };
+    config.enableLiveDNS = true;
+    config.networkTimeoutMs = 500;
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        test::LiveOrigin first({.address = "127.0.0.3", .port = edge.port(), .joinAfterMs = 1500});
+        first.setAnswer("/", c.answer);
+        const size_t before = edge.requests().size();
+        const test::KnownHost host({"127.0.0.3", "127.0.0.2"});
+        play(urlOn(host.name(), edge.port()), R"({"LocalDNSWaitTimeoutMs": -1})");
+        ASSERT_TRUE(await({"error"}));
+        if (!c.isLeft) first.clearAnswers();
+        EXPECT_TRUE(await({"video true"}));
+        EXPECT_EQ(edge.requests().size() - before, c.isLeft ? 1u : 0u);
+        player->stop();
+    }
 }
 
 TEST_F(Address, WaitsOnlyAMomentForAServerThatDoesNotKnowThePreRedirect) {

@@ -105,6 +105,12 @@ bool TesselDNS::useResolvedAddress(int64_t waitMs) {
 }
 
 bool TesselDNS::onConnectFailed() {
+    if (!passOverServer()) return false;
+    forgetServer(mConfig->getURLInfo().getHost());
+    return mUncountedAttempts-- > 0;
+}
+
+bool TesselDNS::passOverServer() {
     const TesselURLInfo& url = mConfig->getURLInfo();
     if (url.getIp().empty() && mDead.empty()) return false;  // no address was ever chosen
     if (url.getIp().empty()) {
@@ -112,17 +118,25 @@ bool TesselDNS::onConnectFailed() {
         mUncountedAttempts = 0;  // all have had theirs
     } else {
         mDead.emplace(url.getIp(), url.getPort());
+        forgetRedirect();
     }
-    forgetServer(url.getHost());
     mConfig->setChanged(true);
-    return mUncountedAttempts-- > 0;
+    return true;
+}
+
+bool TesselDNS::isRedirected() const {
+    return !mRedirectedIp.empty() && mConfig->getURLInfo().getIp() == mRedirectedIp;
+}
+
+void TesselDNS::forgetRedirect() {
+    const TesselURLInfo& url = mConfig->getURLInfo();
+    TesselNodeRedirect::getInstance().removeRedirectInfo(url.getOriginUrl(), url.getHost());
 }
 
 void TesselDNS::forgetServer(const std::string& host) {
     TesselLocalDNSHelp::getInstance().remove(host);
-    const TesselURLInfo& url = mConfig->getURLInfo();
-    if (url.getIp().empty()) return;
-    TesselNodeRedirect::getInstance().removeRedirectInfo(url.getOriginUrl(), host);
+    if (mConfig->getURLInfo().getIp().empty()) return;
+    forgetRedirect();
     mConfig->setChanged(true);
 }
 
@@ -178,9 +192,10 @@ bool TesselDNS::usePreRedirect(const std::string& url, Result& result) {
     const int32_t port = info.port != 0 ? info.port : TesselNodeRedirect::kDefaultPort;
     mConfig->getLoggerService().getPropertyBundle()->setRedirectInfo(info.useRedirectedIp, info.ip,
                                                                      std::to_string(port));
+    mRedirectedIp.clear();
     if (info.useRedirectedIp != TesselNodeRedirect::kUsable) return false;
 
-    result.ip = TesselUtils::removeSpaces(info.ip);
+    result.ip = mRedirectedIp = TesselUtils::removeSpaces(info.ip);
     result.newArgs = info.newArgs;
     result.port = ownPort();
     return true;

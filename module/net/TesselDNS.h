@@ -5,8 +5,8 @@
 //   3. the nodes in the stream data, and the host's "SarnexKeySetRealtimeIP"
 //   4. the system's resolver, if the player is to look names up
 //
-// Each passes over the addresses that the play couldn't connect to. When none is left the URL keeps none, and
-// the engine goes by the host's name. When that fails too all count again, since one may have come back.
+// Each passes over the addresses that have failed the play. When none is left the URL keeps none, and the
+// engine goes by the host's name. When that fails too all count again, since one may have come back.
 #pragma once
 
 #include <cstdint>
@@ -43,12 +43,19 @@ public:
     // After an open that reached nobody. What led to that server is forgotten, and the next open chooses
     // anew. True when it is to follow at once, and not to count as a retry: each address gets its attempt.
     bool onConnectFailed();
+    // After an open of whose server nothing is to be hoped, though it can be reached. The next one chooses
+    // anew. False where no address was chosen, and thus none is left out.
+    bool passOverServer();
     void forgetFailures() {
         mDead.clear();
         mUncountedAttempts = kMostUncountedAttempts;
     }
     // What is cached of how to reach the host. The play's address stays until the preparation runs again.
     void forgetServer(const std::string& host);
+    // Whether the stream's own server has sent the play to this one. It is asked anew once its answer is
+    // forgotten.
+    bool isRedirected() const;
+    void forgetRedirect();
 
     // The server's answer to the pre-redirect, else the node optimizer's choice, as the stream allows.
     Result requestNodeOptimizer(const std::string& url, const std::string& host);
@@ -72,6 +79,7 @@ private:
     TesselConfig* const mConfig;                          // owns this object
     std::set<std::pair<std::string, std::string>> mDead;  // by IP and port
     int32_t mUncountedAttempts = kMostUncountedAttempts;  // that are left to this play
+    std::string mRedirectedIp;                            // the last that a redirect gave
 };
 
 }  // namespace tesselplayer::module
