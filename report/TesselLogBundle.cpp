@@ -9,6 +9,7 @@
 #include "module/config/TesselPlayerOnceConfig.h"
 #include "module/config/TesselVexaHooks.h"
 #include "module/net/TesselFerrio.h"
+#include "module/quality/TesselReportText.h"
 #include "report/TesselEngineTexts.h"
 #include "report/TesselMetricSource.h"
 
@@ -232,12 +233,6 @@ public:
     }
 
     std::string text(const TesselOptionKey& key) const { return mPlayer.getStringOption(key, ""); }
-
-    // What a server says goes into many events.
-    static std::string unlessLong(std::string text) {
-        constexpr size_t kLongest = 8192;  // most servers take no longer address
-        return text.size() <= kLongest ? text : "";
-    }
 
     std::string trimmedText(const TesselOptionKey& key) const { return trimmed(text(key)); }
 

@@ -9,6 +9,7 @@
 #include "core/base/TesselURL.h"
 #include "core/base/TesselUtils.h"
 #include "core/json/TesselJSON.h"
+#include "module/quality/TesselReportText.h"
 #include "module/stream/TesselSecrets.h"
 #include "platform/thread.h"
 
@@ -21,7 +22,6 @@ using base::TesselURL;
 constexpr size_t kMaxEntries = 50;
 constexpr std::chrono::seconds kLongestWait(1);
 constexpr int32_t kDefaultTtlSeconds = 300;
-constexpr size_t kLongestArguments = 8192;  // most servers take no longer address
 
 std::string makeCacheKey(const std::string& url, const std::string& host) {
     const TesselURL parsed(url);
@@ -120,7 +120,7 @@ void TesselNodeRedirect::onNetworkClientSuccess(int32_t, const char*, const char
                           .ttlMs = int64_t{answer.optInt("ttl", kDefaultTtlSeconds)} * 1000,
                           .newArgs = answer.optString("new_args", "")};
         // The request and every event would repeat them.
-        if (info.newArgs.size() > kLongestArguments) info = {.url = url};
+        if (info.newArgs.size() > kLongestReportText) info = {.url = url};
         const bool redirect = answer.has("redirect") ? answer.optBool("redirect", false)
                                                      : !info.ip.empty() && !info.newArgs.empty();
         if (redirect && (info.port < 1 || info.port > UINT16_MAX)) info.port = kDefaultPort;

@@ -6,6 +6,7 @@
 #include "core/base/TesselTime.h"
 #include "module/config/TesselCorvelConfig.h"
 #include "module/config/TesselStrategySDKConfig.h"
+#include "module/quality/TesselReportText.h"
 #include "module/quality/TesselStallStages.h"
 #include "module/stream/StreamCommon.h"
 #include "module/stream/StreamDataResolutionLevelSDKParam.h"
@@ -202,11 +203,10 @@ void TesselLoggerPropertyBundle::onUpdateMetaData(const std::string& metaDataInf
         TESSEL_LOGW(this, "onUpdateMetaData, metaDataInfo is empty");
         return;
     }
-    constexpr size_t kLongestText = 4096;  // all events repeat what the publisher says about itself
     const TesselJSONObject metadata(metaDataInfo);
     for (const auto& [key, member] : kMetadataTexts)
         if (const std::string text = metadata.optString(key, "");
-            metadata.has(key) && text.size() <= kLongestText)
+            metadata.has(key) && text.size() <= kLongestReportText)
             play.pushClient.*member = text;
     for (const auto& [key, member] : kMetadataNumbers)
         if (metadata.has(key)) play.pushClient.*member = metadata.optInt(key, 0);

@@ -151,7 +151,7 @@ struct TesselLoggerPropertyBundle {
             bool ipFromPlayerCore = false;
             std::string redirectIp = kNoText;  // where the engine was redirected to
             // A redirect that was known in advance.
-            int32_t useRedirectedIp = 0;  // steers the play: one to IPv6 is forgotten when it fails
+            int32_t useRedirectedIp = 0;
             std::string preRedirectIp = kNoText;
             std::string redirectedPort = kNoText;
             int32_t strivoRedirectIp = 0;
@@ -503,8 +503,6 @@ struct TesselLoggerPropertyBundle {
 
         // The periods in which sound and picture were out of step.
         struct AvOutSync {
-            static constexpr size_t kMaxInfoLength = 4096;
-
             int64_t startPts = 0;  // of the open period
             int64_t startTime = 0;
             int32_t count = 0;

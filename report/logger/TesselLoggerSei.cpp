@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "module/net/TesselNTPClient.h"
+#include "module/quality/TesselReportText.h"
 #include "report/logger/TesselLoggerState.h"
 
 namespace tesselplayer::module {
@@ -12,19 +13,17 @@ using base::TesselJSONArray;
 using base::TesselJSONObject;
 
 constexpr int32_t kVideo = 0;
-constexpr size_t kLongestText = 4096;  // all events repeat what the publisher says about itself
 
 std::string shortText(const TesselJSONObject& sei, const char* key) {
-    const std::string text = sei.optString(key, "");
-    return text.size() <= kLongestText ? text : "";
+    return unlessLong(sei.optString(key, ""));
 }
 
 // Events are indented, which lengthens a nested list a thousandfold.
 TesselJSONArray shortList(const TesselJSONObject& sei, const char* key) {
     constexpr int32_t kIndent = 4;
     const TesselJSONArray list = sei.optJSONArray(key);
-    const bool isShort =
-        list.toString().size() <= kLongestText && list.toString(kIndent).size() <= kLongestText;
+    const bool isShort = list.toString().size() <= kLongestReportText &&
+                         list.toString(kIndent).size() <= kLongestReportText;
     return isShort ? list : TesselJSONArray();
 }
 
