@@ -5,6 +5,7 @@
 
 #include <deque>
 #include <random>
+#include <thread>
 
 #include "engine/demux/FlvDemuxer.h"
 #include "engine/demux/LibraryDemuxer.h"
@@ -471,6 +472,49 @@ TEST(Demuxer, DamageInAFilmDoesNotFloodItsServer) {
     ASSERT_EQ(input.open(origin.url("/file/damaged.ts")), 0);
     EXPECT_EQ(readAll(*input.demuxer).result, error::kDamagedStream);
     EXPECT_LE(origin.requests().size(), 150u);
+}
+
+// Looking for the end, the library goes from fragment to fragment.
+TEST(Demuxer, PlaysAFilmOfManyFragmentsWithoutAnIndex) {
+    test::TemporaryFolder folder;
+    const std::string path = folder.path() / "a.mp4";
+    remux(TEST_MEDIA_DIR "/h264_aac.flv", path,
+          {"mp4", "movflags=empty_moov+default_base_moof+skip_trailer:frag_duration=100000"});
+    std::string film = test::readFile(path);
+    constexpr size_t kFarBytes = 100'000;  // the library would read on over less
+    const std::string gap = bigEndian(kFarBytes) + "mdat" + std::string(kFarBytes - 8, '\0');
+    for (size_t at = 0; (at = film.find("moof", at)) != film.npos; at += gap.size() + 4)
+        film.insert(at - 4, gap);
+
+    class SlowServer final : public MemorySource {
+    public:
+        using MemorySource::MemorySource;
+
+    private:
+        int32_t seekTo(int64_t position) override {
+            if (!std::exchange(mHasPaused, true)) std::this_thread::sleep_for(std::chrono::seconds(4));
+            return MemorySource::seekTo(position);
+        }
+        bool mHasPaused = false;
+    };
+    const Content expected = readFlv(test::readFile(TEST_MEDIA_DIR "/h264_aac.flv"));
+    for (const bool isSlow : {false, true}) {
+        SCOPED_TRACE(isSlow);
+        TestInput input;
+        input.context.openInstead = [&](const std::string& url, std::unique_ptr<ByteSource>* out) {
+            if (isSlow)
+                *out = std::make_unique<SlowServer>(film, url);
+            else
+                *out = std::make_unique<MemorySource>(film, url);
+            return 0;
+        };
+        ASSERT_EQ(input.open("http://server/a.mp4"), 0);
+        EXPECT_NEAR(input.demuxer->durationMs(), isSlow ? 0 : 10'000, 150);
+        const Content content = readAll(*input.demuxer);
+        EXPECT_EQ(content.result, Demuxer::kEnd);
+        for (const int32_t kind : {AVSource::kVideo, AVSource::kAudio})
+            EXPECT_EQ(content.dts[kind].size(), expected.dts[kind].size());
+    }
 }
 
 TEST(FlvDemuxer, DamageGivesAnErrorOrASkippedPacket) {

@@ -29,6 +29,7 @@ constexpr uint32_t kVvcStreamType = 0x33;  // in MPEG-TS
 constexpr char kMediaFormats[] = "mpegts,aac,mp3", kSubtitleFormats[] = "webvtt,srt,ass";
 constexpr int64_t kMaxSubtitleBytes = 4 << 20, kMaxSilentBytes = 32 << 20;
 constexpr int kMaxStreams = 64;
+constexpr std::chrono::seconds kLongestIndexing{3};
 
 bool isVvcInMp4(const AVStream& stream) {
     const uint32_t tag = stream.codecpar->codec_tag;
@@ -109,8 +110,10 @@ private:
         if (whence == AVSEEK_SIZE) return mSource.size();
         if (whence != SEEK_SET || offset < 0) return AVERROR(EINVAL);
         // Among damaged packets of MPEG-TS the library goes to and fro, and each time costs a request.
-        constexpr int64_t kSeekCost = 1 << 20;
-        mDemuxer.mBytesLeft -= kSeekCost;
+        constexpr int64_t kReturnCost = 1 << 20;
+        if (offset < mSource.position()) mDemuxer.mBytesLeft -= kReturnCost;
+        // In an MP4 file without an index it looks up every fragment.
+        if (Clock::now() > mDemuxer.mIndexDeadline) mDemuxer.mBytesLeft = 0;
         const int32_t result = mSource.seek(offset);
         return result < 0 ? result : offset;
     }
@@ -154,12 +157,26 @@ int32_t LibraryDemuxer::openInput() {
     const bool isMp4 = Mp4Source::isIn(*mSource);
     if (isMp4 && mIsFromServer) mSource = std::make_unique<Mp4Source>(std::move(mSource));
     if (SoundSource::isIn(*mSource)) mSource = std::make_unique<SoundSource>(std::move(mSource));
-    const AVInputFormat* format = isMp4 ? ffmpeg::FFRegisterCache::instance().findDemuxer("mov") : nullptr;
+    if (isMp4 && mIsFromServer) mIndexDeadline = Clock::now() + kLongestIndexing;
+    const int32_t result = openInput(isMp4, 0);
+    mIndexDeadline = Clock::time_point::max();
+    if (!isMp4 || mBytesLeft > 0) return result;
 
+    // Without its index a film in fragments still plays from the beginning.
+    avformat_close_input(&mInput);
+    mOpeningBytes.clear();
+    mSourceFailure = 0;
+    allowReading();
+    const int32_t failure = mSource->seek(0);
+    return failure != 0 ? failure : openInput(isMp4, AVFMT_FLAG_IGNIDX);
+}
+
+int32_t LibraryDemuxer::openInput(bool isMp4, int flags) {
     mInput = avformat_alloc_context();
     if (!mInput) return AVERROR(ENOMEM);
     mIo = std::make_unique<Io>(*this);
     mInput->pb = mIo->context();
+    mInput->flags |= flags;
     mInput->interrupt_callback = mContext.libraryInterrupt();
     mInput->io_open = [](AVFormatContext*, AVIOContext**, const char*, int, AVDictionary**) {
         return AVERROR(EPERM);
@@ -171,6 +188,7 @@ int32_t LibraryDemuxer::openInput() {
     av_dict_set_int(&options, "max_streams", kMaxStreams, 0);
     av_dict_set(&options, "fpsprobesize", "0", 0);
     av_dict_set(&options, "analyzeduration", "500000", 0);
+    const AVInputFormat* format = isMp4 ? ffmpeg::FFRegisterCache::instance().findDemuxer("mov") : nullptr;
     const int result = avformat_open_input(&mInput, mSource->url().c_str(), format, &options);
     av_dict_free(&options);
     if (result >= 0) return 0;

@@ -4,6 +4,8 @@
 // and opens nothing itself.
 #pragma once
 
+#include <chrono>
+
 #include "engine/demux/Demuxer.h"
 #include "engine/demux/LibraryObjects.h"
 #include "engine/demux/NalUnits.h"
@@ -23,11 +25,13 @@ public:
 
 private:
     class Io;
+    using Clock = std::chrono::steady_clock;
 
     static constexpr int64_t kMaxTimeMs = int64_t{1} << 50;  // sums of a few times don't overflow
     static int64_t toMs(int64_t time, AVRational base);
 
     int32_t openInput();
+    int32_t openInput(bool isMp4, int flags);
     void allowReading();
     void claimVvcStreams();
     void chooseTracks();
@@ -56,6 +60,7 @@ private:
 
     int32_t mSourceFailure = 0;  // of the last read; the library makes an end of some
     int64_t mBytesLeft = 0;      // that the library may read before it has to bring something
+    Clock::time_point mIndexDeadline = Clock::time_point::max();
     bool mIsOpening = true;
     std::vector<uint8_t> mOpeningBytes;  // all that was read meanwhile
 

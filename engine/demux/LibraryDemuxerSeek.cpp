@@ -15,7 +15,7 @@ namespace com::zq::qxm::player {
 
 // Finds out from when to when the tracks last. The container's own figures leave out how late they begin.
 void LibraryDemuxer::measure() {
-    const bool isFile = mSource->isSeekable();
+    const bool isFile = mSource->isSeekable() && !(mInput->flags & AVFMT_FLAG_IGNIDX);
     int64_t startMs = kMaxTimeMs, endMs = -kMaxTimeMs;
     bool knowsTracks = isFile;
     for (int32_t kind = 0; kind < kMediaKinds && knowsTracks; ++kind) {

@@ -22,7 +22,7 @@ struct TestInput {
     std::unique_ptr<Demuxer> demuxer;
 };
 
-class MemorySource final : public ByteSource {
+class MemorySource : public ByteSource {
 public:
     explicit MemorySource(std::string_view bytes, std::string url = "memory", bool isSeekable = true)
         : mBytes(bytes), mUrl(std::move(url)), mIsSeekable(isSeekable) {}
@@ -30,7 +30,7 @@ public:
     int64_t size() const override { return mIsSeekable ? static_cast<int64_t>(mBytes.size()) : -1; }
     std::string url() const override { return mUrl; }
 
-private:
+protected:
     int64_t readSome(std::span<uint8_t> out) override {
         const size_t count = mBytes.copy(reinterpret_cast<char*>(out.data()), out.size(), mNext);
         mNext += count;
@@ -41,6 +41,7 @@ private:
         return 0;
     }
 
+private:
     const std::string mBytes, mUrl;
     const bool mIsSeekable;
     size_t mNext = 0;
