@@ -274,6 +274,94 @@ TEST(Demuxer, PlaysSoundThatHasAPlaylistOfItsOwn) {
     }
 }
 
+// Pictures and sound in lists of their own, which "a.m3u8" leads to.
+void addLists(LiveOrigin& origin, const std::vector<std::string>& pictures,
+              const std::vector<std::string>& sound) {
+    for (const auto& [name, segments] : {std::pair("pictures.m3u8", pictures), {"sound.m3u8", sound}}) {
+        std::string list = "#EXTM3U\n#EXT-X-TARGETDURATION:10\n";
+        for (const std::string& segment : segments)
+            list += "#EXT-X-DISCONTINUITY\n#EXTINF:10,\n" + segment + '\n';
+        origin.addFile(name, list + "#EXT-X-ENDLIST\n");
+    }
+    origin.addFile("a.m3u8",
+                   "#EXTM3U\n#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID=\"a\",URI=\"sound.m3u8\"\n"
+                   "#EXT-X-STREAM-INF:AUDIO=\"a\",BANDWIDTH=1\npictures.m3u8\n");
+}
+
+// Its pictures or its sound, in a segment whose times begin there.
+void addSegment(LiveOrigin& origin, const std::string& name, bool hasPictures, int64_t fromMs) {
+    const test::TemporaryFolder folder;
+    constexpr Remux::Part kNothing = {INT64_MAX};
+    const std::string path = folder.path() / name;
+    remux(TEST_MEDIA_DIR "/h264_aac.flv", path,
+          {"mpegts", "", fromMs, hasPictures ? Remux::Part() : kNothing,
+           hasPictures ? kNothing : Remux::Part()});
+    origin.addFile(name, test::readFile(path));
+}
+
+TEST(Demuxer, AFailedRequestForAListCostsNeitherPicturesNorSound) {
+    const struct {
+        const char* list;
+        std::vector<std::string> answers;
+        bool isPlayed;
+    } cases[] = {
+        {"sound.m3u8", {"missing", "sound.m3u8"}, true},
+        {"pictures.m3u8", {"missing", "pictures.m3u8"}, true},
+        {"pictures.m3u8", {"live.m3u8", "missing", "pictures.m3u8"}, true},
+        {"sound.m3u8", {"missing"}, false},  // for good: the host has to know
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.list) + ' ' + c.answers.front());
+        LiveOrigin origin;
+        addSegment(origin, "pictures.ts", true, 0);
+        addSegment(origin, "sound.ts", false, 0);
+        addLists(origin, {"pictures.ts", "pictures.ts"}, {"sound.ts", "sound.ts"});
+        origin.addFile("live.m3u8", "#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXTINF:1,\npictures.ts\n");
+        origin.setAnswer("/file/"s + c.list, {.files = c.answers});
+        TestInput input;
+        ASSERT_EQ(input.open(origin.url("/file/a.m3u8")) == 0, c.isPlayed);
+        if (!c.isPlayed) continue;
+        const Content content = readAll(*input.demuxer);
+        EXPECT_EQ(content.result, Demuxer::kEnd);
+        EXPECT_EQ(content.dts[AVSource::kVideo].size(), 500u);
+        EXPECT_GT(content.dts[AVSource::kAudio].size(), 850u);
+    }
+}
+
+TEST(Demuxer, ADiscontinuityHoldsUpNeitherPicturesNorSound) {
+    const struct {
+        const char* name;
+        std::vector<std::string> pictures, sound;
+    } cases[] = {
+        {"both begin anew", {"pictures.ts", "pictures.ts"}, {"sound.ts", "sound.ts"}},
+        {"the sound begins anew", {"pictures.ts", "later_pictures.ts"}, {"sound.ts", "sound.ts"}},
+        {"the pictures leap", {"pictures.ts", "late_pictures.ts"}, {"sound.ts", "later_sound.ts"}},
+    };
+    LiveOrigin origin;
+    addSegment(origin, "pictures.ts", true, 0);
+    addSegment(origin, "later_pictures.ts", true, 10'000);
+    addSegment(origin, "late_pictures.ts", true, 3'600'000);
+    addSegment(origin, "sound.ts", false, 0);
+    addSegment(origin, "later_sound.ts", false, 10'000);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        addLists(origin, c.pictures, c.sound);
+        TestInput input;
+        ASSERT_EQ(input.open(origin.url("/file/a.m3u8")), 0);
+        int64_t lastedMs[] = {0, 0}, apartMs = 0;
+        int32_t result = 0;
+        for (PacketPtr packet = makePacket();
+             (result = input.demuxer->read(packet.get())) == Demuxer::kPacket;
+             av_packet_unref(packet.get())) {
+            lastedMs[packet->stream_index] += packet->stream_index == AVSource::kVideo ? 40 : 23;
+            apartMs = std::max(apartMs, std::abs(lastedMs[0] - lastedMs[1]));
+        }
+        EXPECT_EQ(result, Demuxer::kEnd);
+        EXPECT_LT(apartMs, 1000);
+        EXPECT_GT(lastedMs[0], 19'000);
+    }
+}
+
 TEST(Demuxer, SubtitlesOfAPlaylistKeepTheirTimes) {
     LiveOrigin origin;
     origin.addFile("0.vtt", "WEBVTT\n\n00:03.000 --> 00:04.000\nOne\n\n");

@@ -24,12 +24,16 @@ private:
         int64_t offsetMs = 0;  // of its packets' times
         PacketPtr next = makePacket();
         bool hasNext = false, isAtEnd = false;
+        std::optional<int64_t> placeMs = {};  // of the next packet, in a time that doesn't jump
+        int64_t shiftMs = 0;                  // from the packets' times to that one
     };
 
     int32_t choosePlaylists(Playlist list, int depth);
-    void chooseSound(const Playlist& list, const std::string& group);
+    int32_t chooseSound(const Playlist& list, const std::string& group);
+    int32_t openList(const Playlist& parent, const std::string& address, Playlist* out);
     int32_t openInputs(int64_t fromMs);
     int32_t readAhead(Input& input);
+    void findPlace(Input& input);
     int32_t readNext(AVPacket* packet);
     const Input& inputOf(int32_t kind) const;
 

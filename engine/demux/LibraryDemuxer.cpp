@@ -284,6 +284,8 @@ void LibraryDemuxer::stamp(AVPacket* packet, int32_t kind) {
         packet->dts = toMs(packet->dts, base) - *mStartMs;
     }
     mNextDts[kind] = std::min(packet->dts + packet->duration, kMaxTimeMs);
+    // Where the times of a stream begin anew, the library takes its fragments for a repetition.
+    if (!mSource->isSeekable() && packet->pts >= 0) packet->flags &= ~AV_PKT_FLAG_DISCARD;
 }
 
 // Only MP4 tells where its samples and key frames are.

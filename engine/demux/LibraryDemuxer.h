@@ -22,6 +22,7 @@ public:
     int32_t read(AVPacket* packet) override { return mAligner.read(packet); }
     int32_t seek(int64_t timeMs) override;
     bool isSeekable() const override { return mDurationMs > 0; }
+    bool hasLength() const override { return mSource->isSeekable(); }
 
 private:
     class Io;

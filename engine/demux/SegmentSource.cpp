@@ -41,8 +41,10 @@ int64_t SegmentSource::readSome(std::span<uint8_t> out) {
         if (!mPart) {
             const Playlist::Segment* segment = nullptr;
             result = findSegment(&segment);
-            if (!segment) return result;
-            result = open(*segment);
+            if (segment)
+                result = open(*segment);
+            else if (result == 0)
+                return 0;
             continue;
         }
         const auto wanted = std::min<int64_t>(std::ssize(out), mPartBytesLeft);
@@ -117,6 +119,8 @@ int32_t SegmentSource::reload() {
     mContext.interrupter.sleepFor(left);
     if (mContext.interrupter.isSet()) return AVERROR_EXIT;
 
+    mLoadedTime = Clock::now();
+    mHasBroughtNews = false;
     std::unique_ptr<ByteSource> source;
     Playlist next;
     if (const int32_t result = ByteSource::open(mPlaylist.url, mContext, &source)) return result;

@@ -8,7 +8,7 @@
 namespace com::zq::qxm::player {
 
 // Reads a live playlist again and again, as long as the server adds to it. A segment that can't be had is
-// left out; several in a row are an error.
+// left out, and a list that can't be had is asked for again; several failures in a row are an error.
 class SegmentSource final : public ByteSource {
 public:
     // The playlist has segments. A finished one begins with that which holds the time.
