@@ -514,6 +514,8 @@ int64_t AVFormater::getInt64Value(uint32_t key, int64_t defaultValue) {
             return reachedPts();
         case key::kNewestAudioPts:
             return mAudio.newestPts;
+        case key::kNewestVideoPts:
+            return mVideo.newestPts;
         case key::kBitrate:
             return mVideo.meanBitrate + mAudio.meanBitrate;
         case key::kPreviousGopBitrate:

@@ -185,6 +185,29 @@ TEST(InStep, WhateverTheTimeStampsDo) {
     }
 }
 
+// A clock that has yet to get there, or a picture from before, must hold up nothing.
+TEST(InStep, WhenTheTimesOfBothTracksMeetAgain) {
+    constexpr int64_t kTrouble = 2000, kHourMs = 3'600'000;
+    const std::pair<const char*, Recording::Edit> cases[] = {
+        {"a publisher without sound starts anew, and its sound comes first",
+         [](FlvTag& tag, int64_t ms) {
+             tag.timeMs = ms < kTrouble ? ms + kHourMs : ms - kTrouble;
+             return tag.type == FlvTag::kVideo ? ms < kTrouble || ms >= kTrouble + 300 : ms >= kTrouble;
+         }},
+        {"the sound is an hour behind at first",
+         [](FlvTag& tag, int64_t ms) {
+             tag.timeMs = ms + (tag.type == FlvTag::kAudio && ms < kTrouble ? 0 : kHourMs);
+             return true;
+         }},
+    };
+    for (const auto& [name, edit] : cases) {
+        SCOPED_TRACE(name);
+        Recording recording({}, edit);
+        ASSERT_TRUE(recording.awaitPictureOf(kTrouble + 500));
+        EXPECT_TRUE(recording.getsInStep()) << testing::PrintToString(recording.leadsMs());
+    }
+}
+
 // Late pictures still belong to their sound, however late they are.
 TEST(InStep, AfterTheWindowHasBeenStuck) {
     Recording recording({{option::kAvNoSyncThreshold, 1000}});

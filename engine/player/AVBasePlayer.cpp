@@ -304,6 +304,8 @@ int32_t AVBasePlayer::getIntValue(uint32_t key, int32_t defaultValue) {
 
 int64_t AVBasePlayer::getInt64Value(uint32_t key, int64_t defaultValue) {
     switch (keyId(key)) {
+        case key::kNewestVideoPts:
+            return mInputerPad->getInt64Value(keyId(key), defaultValue);
         case key::kQueuedVideoMs:
             return mVideo.queuedMs();
         case key::kQueuedAudioMs:

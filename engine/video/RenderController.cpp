@@ -17,8 +17,18 @@ constexpr double kAveragedShare = 0.125;
 
 }  // namespace
 
-bool RenderController::isUnrelated(int64_t offsetMs) const {
-    return !mTimesAgree && mSettings.unrelatedMs > 0 && std::abs(offsetMs) > mSettings.unrelatedMs;
+bool RenderController::isUnrelated(int64_t pts, int64_t playerTime) const {
+    const int64_t earlyMs = pts - playerTime, gapMs = std::max<int64_t>(pts - *mRun.lastPts, 0);
+    // The stamps may agree again while sound from before that is heard.
+    const bool isTooEarly = earlyMs - gapMs > std::max(kLongestPictureMs, mSettings.unrelatedMs);
+    const bool isApart = mSettings.unrelatedMs > 0 && std::abs(earlyMs) > mSettings.unrelatedMs;
+    return isOvertaken(pts, playerTime) || isTooEarly || (isApart && !mTimesAgree);
+}
+
+// Whether a picture would wait for its time although those that have come after it are to be shown before:
+// its stamp is stray, or from before a restart.
+bool RenderController::isOvertaken(int64_t pts, int64_t time) const {
+    return pts - time > kJumpMs && pts - mNewestPts > kJumpMs;
 }
 
 RenderController::Decision RenderController::decide(int64_t pts, Successor successor, int64_t nowMs) {
@@ -65,20 +75,22 @@ bool RenderController::followsPlayerClock(int64_t pts, int64_t nowMs) {
     mOwnClock.setSpeed(mPlayerClock.speed(), nowMs);
     if (!mOwnClock.isSet()) {
         const int64_t time = mPlayerClock.getTime(nowMs);
-        mOwnClock.setTime(mSettings.ignoreSound || isUnrelated(pts - time) ? *mRun.lastPts : time, nowMs);
+        mOwnClock.setTime(mSettings.ignoreSound || isUnrelated(pts, time) ? *mRun.lastPts : time, nowMs);
     }
 
     const int64_t step = pts - *mRun.lastPts;
-    if ((step < -kJumpMs || (step > kLongestPictureMs && !mTimesAgree)) && mRun.jumpHandledForPts != pts) {
+    const bool isStray = isOvertaken(pts, mOwnClock.getTime(nowMs));
+    if ((step < -kJumpMs || (step > kLongestPictureMs && !mTimesAgree) || isStray) &&
+        mRun.jumpHandledForPts != pts) {
         mRun.jumpHandledForPts = pts;
         mRun.apartSinceMs.reset();
         mOwnClock.setTime(pts - std::llround(mFrameDurationMs), nowMs);
-        if (!hasSound) mPlayerClock.setTime(mOwnClock.getTime(nowMs), nowMs);
+        if (!hasSound && !isStray) mPlayerClock.setTime(mOwnClock.getTime(nowMs), nowMs);
     }
 
     if (mSettings.ignoreSound) return false;
     const int64_t playerTime = mPlayerClock.getTime(nowMs);
-    const bool unrelated = isUnrelated(pts - playerTime);
+    const bool unrelated = isUnrelated(pts, playerTime);
     if (unrelated || (!mTimesAgree && std::abs(playerTime - mOwnClock.getTime(nowMs)) > kJumpMs &&
                       std::abs(pts - playerTime) > kJumpMs)) {
         if (!mRun.apartSinceMs) mRun.apartSinceMs = nowMs;

@@ -29,9 +29,13 @@ public:
 
     void restart() { mRun = {}; }  // the next picture is shown at once
     bool hasStarted() const { return mRun.lastPts.has_value(); }
-    // Whether the stamps of pictures and sound tell one time that goes on without a jump. Then a picture may
-    // be late or early, but is never unrelated to the sound.
-    void setTimesAgree(bool agree) { mTimesAgree = agree; }
+    // What the newest packets tell: whether the stamps of pictures and sound are one time that goes on
+    // without a jump, and the time of the newest picture. While they agree, a picture may be late, or early
+    // by a gap in the stream, but is not unrelated to the sound.
+    void setReceived(bool timesAgree, int64_t newestPts) {
+        mTimesAgree = timesAgree;
+        mNewestPts = newestPts;
+    }
     // A late picture is only dropped for a successor.
     enum Successor { kNone, kReceived, kDecoded };
     Decision decide(int64_t pts, Successor successor, int64_t nowMs);
@@ -46,7 +50,8 @@ public:
     std::optional<int64_t> offsetToSoundMs() const { return mRun.offsetToSoundMs; }
 
 private:
-    bool isUnrelated(int64_t offsetMs) const;
+    bool isUnrelated(int64_t pts, int64_t playerTime) const;
+    bool isOvertaken(int64_t pts, int64_t time) const;
     bool mayDrop(Successor successor) const;
     bool awaitsOtherJump(int64_t nowMs) const;
     bool followsPlayerClock(int64_t pts, int64_t nowMs);
@@ -56,6 +61,7 @@ private:
     AVClock& mOwnClock;
     const Settings mSettings;
     bool mTimesAgree = false;
+    int64_t mNewestPts = 0;
     double mFrameDurationMs = 0;  // averaged
     double mKeepCredit = 0;
 

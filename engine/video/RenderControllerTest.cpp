@@ -17,6 +17,7 @@ struct Playback {
     std::function<int64_t(int)> decodedAt = [](int) { return 0; };
     int64_t costMs = 0;  // of showing a picture
     std::function<bool(int64_t)> timesAgreeAt = [](int64_t) { return false; };
+    std::function<int64_t(int64_t)> newestAt = [](int64_t) { return INT64_MAX; };  // of the pictures received
     RenderController::Settings settings{.lateMs = 40, .maxDropsInARow = 2, .unrelatedMs = 10000};
 
     struct Result {
@@ -40,7 +41,7 @@ struct Playback {
                 ++now;
                 continue;
             }
-            controller.setTimesAgree(timesAgreeAt(now));
+            controller.setReceived(timesAgreeAt(now), newestAt(now));
             const auto decision = controller.decide(
                 ptsOf(picture),
                 decodedAt(picture + 1) <= now ? RenderController::kDecoded : RenderController::kNone, now);
@@ -141,6 +142,27 @@ TEST(RenderController, KeepsItsOwnPaceWithoutFittingSound) {
     wavering.heardAt = [](int64_t now) { return now - 3'600'000; };
     wavering.timesAgreeAt = [](int64_t now) { return now >= 2000 && now < 2100; };
     EXPECT_LE(wavering.run().longestStandMs, 200);
+}
+
+TEST(RenderController, WaitsForNoTimeThatWontCome) {
+    Playback stray;  // one of the first pictures, for which a stamp is still believed
+    stray.timesAgreeAt = always;
+    stray.ptsOf = [](int picture) { return picture * kFrameMs + (picture == 10 ? 9000 : 0); };
+    stray.newestAt = [](int64_t now) { return now + 200; };
+    Playback strayWithoutSound = stray, strayBesideIgnoredSound = stray;
+    strayWithoutSound.heardAt = [](int64_t) { return std::nullopt; };
+    strayBesideIgnoredSound.settings.ignoreSound = true;
+
+    Playback behind;  // the stamps agree again, but the sound from before that is still heard
+    behind.timesAgreeAt = always;
+    behind.heardAt = [](int64_t now) { return now < 2000 ? now - 3'600'000 : now; };
+
+    for (const Playback* playback : {&stray, &strayWithoutSound, &strayBesideIgnoredSound, &behind}) {
+        const auto result = playback->run();
+        EXPECT_LE(result.longestStandMs, playback == &strayWithoutSound ? 550 : 2 * kFrameMs + 10);
+        EXPECT_LE(result.dropped, 2);
+        EXPECT_EQ(result.offsetAtEndMs.value_or(0), 0);
+    }
 }
 
 }  // namespace

@@ -225,7 +225,8 @@ bool VideoOutlet::waitUntilDue(AVBuffer& frame, RenderController& controller, Re
             idle(targets, kWindowPollMs);
             continue;
         }
-        controller.setTimesAgree(mVideoInputPad->getIntValue(key::kTimesAgree, 0) != 0);
+        controller.setReceived(mVideoInputPad->getIntValue(key::kTimesAgree, 0) != 0,
+                               mVideoInputPad->getInt64Value(key::kNewestVideoPts, pts));
         const RenderController::Decision decision = controller.decide(pts, successor(), av_gettime_ms());
         if (decision.action != RenderController::Decision::kWait) {
             const bool shows = isKept && decision.action == RenderController::Decision::kShow;

@@ -455,6 +455,7 @@ enum : uint32_t {
     kKeyFrameNearClock = 1223,  // int64 ms: the time of the cached key frame that is nearest to the player's clock
     kIsAbsent = 1224,  // int, by track: 1 while the stream goes on without it, so that waiting for it is of no use
     kReachedPts = 1225,  // int64 ms: how far all tracks have come that are played and not absent
+    kNewestVideoPts = 1226,  // int64: as kNewestPts, of the pictures
 };
 // clang-format on
 
