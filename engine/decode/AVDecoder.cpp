@@ -132,8 +132,8 @@ void AVDecoder::reportPrepared() {
 }
 
 int32_t AVDecoder::decodePacket(AVBuffer& packet) {
-    onPacket();
     const auto& data = *static_cast<const AVPacket*>(packet.getPtrValue(key::kPacket));
+    onPacket(data);
     if (const bool passedOver = std::exchange(mPassesOver, passesOver(data)); mPassesOver) {
         if (!passedOver) mCodecer->flush();
         mCodecer->passOver(data, *this);

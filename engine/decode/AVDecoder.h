@@ -42,7 +42,7 @@ protected:
     // On the node's thread.
     virtual int32_t maxQueuedFrames() const = 0;
     virtual void onRunBegun() = 0;
-    virtual void onPacket() {}
+    virtual void onPacket(const AVPacket& /*packet*/) {}
     // Whether the packet is not to be decoded. The codecer then begins anew behind it.
     virtual bool passesOver(const AVPacket& /*packet*/) { return false; }
     virtual bool toleratesFailure(int32_t failuresInARow) = 0;

@@ -39,7 +39,7 @@ void AudioDecoder::onRunBegun() {
     mFailureTimes.clear();
 }
 
-void AudioDecoder::onPacket() { stampIfAwaited(mSeekFirstPacketTime); }
+void AudioDecoder::onPacket(const AVPacket& /*packet*/) { stampIfAwaited(mSeekFirstPacketTime); }
 
 bool AudioDecoder::toleratesFailure(int32_t failuresInARow) {
     if (configInt(option::kEnableTolerantAudioDecodeError) <= 0) return failuresInARow < kMaxFailures;

@@ -27,7 +27,7 @@ private:
 
     int32_t maxQueuedFrames() const override;
     void onRunBegun() override;
-    void onPacket() override;
+    void onPacket(const AVPacket& packet) override;
     bool toleratesFailure(int32_t failuresInARow) override;
     void onFrame(AVFrame* frame) override;
 

@@ -13,8 +13,12 @@ namespace {
 constexpr char kLogFile[] = "video_decoder";
 
 constexpr int32_t kQueuedFrames = 3;
-constexpr int32_t kMaxFailures = 50;
 constexpr int64_t kDefaultFrameMs = 40, kMaxFrameMs = 5000;
+
+// A lost picture takes with it all that refer to it, up to the next key frame, which some encoders make only
+// every 10 s. From there on, and at the beginning, a loss tells that the stream can't be decoded.
+constexpr int64_t kMostLostMs = 2500, kMostLostToKeyFrameMs = 11'000;
+constexpr int64_t kMostMadeUpMs = 200;  // by one picture: a key frame may be followed by none
 
 constexpr int64_t kSoundPollMs = 100;
 // Dropping late pictures behind the decoder makes up for a short hiccup, but not for a long one, nor for a
@@ -54,7 +58,17 @@ void VideoDecoder::onRunBegun() {
     mFormat = {};
 }
 
-bool VideoDecoder::toleratesFailure(int32_t failuresInARow) { return failuresInARow < kMaxFailures; }
+void VideoDecoder::onPacket(const AVPacket& packet) {
+    mSeiOfPacket = 0;
+    mPacketMs = std::max<int64_t>(packet.duration, 1);
+    const bool isKeyFrame = packet.flags & AV_PKT_FLAG_KEY;
+    if (isKeyFrame && mLoss.ms > 0 && hasDecoded() && !mLoss.isPastKeyFrame) mLoss = {.isPastKeyFrame = true};
+}
+
+bool VideoDecoder::toleratesFailure(int32_t /*failuresInARow*/) {
+    mLoss.ms += mPacketMs;
+    return mLoss.ms < (mLoss.isPastKeyFrame || !hasDecoded() ? kMostLostMs : kMostLostToKeyFrameMs);
+}
 
 bool VideoDecoder::passesOver(const AVPacket& packet) {
     if (mGap.serial != runSerial()) mGap = {.serial = runSerial()};
@@ -119,6 +133,8 @@ void VideoDecoder::onFrame(AVFrame* frame) {
 
     const int64_t stepMs = frame->pts - std::exchange(mLastPts, frame->pts);
     frame->*kFrameDuration = stepMs > 0 && stepMs <= kMaxFrameMs ? stepMs : kDefaultFrameMs;
+    mLoss.ms -= std::min(frame->*kFrameDuration, kMostMadeUpMs);
+    if (mLoss.ms <= 0) mLoss = {};
     AVBuffer* buffer = mFrames->take(AVBuffer::kVideoFrame);
     av_frame_move_ref(static_cast<AVFrame*>(buffer->data()), frame);
     pushFrame(buffer);

@@ -27,7 +27,7 @@ private:
 
     int32_t maxQueuedFrames() const override;
     void onRunBegun() override;
-    void onPacket() override { mSeiOfPacket = 0; }
+    void onPacket(const AVPacket& packet) override;
     bool passesOver(const AVPacket& packet) override;
     bool toleratesFailure(int32_t failuresInARow) override;
     void onFrame(AVFrame* frame) override;
@@ -43,6 +43,14 @@ private:
     const Strong<BufferRecycler<ffmpeg::FFVideoBuffer>> mFrames =
         makeStrong<BufferRecycler<ffmpeg::FFVideoBuffer>>();
     int64_t mLastPts = 0;
+
+    // Pictures that failed, less those that came since.
+    struct {
+        int64_t ms = 0;
+        bool isPastKeyFrame = false;  // which should have ended the loss
+    } mLoss;
+    int64_t mPacketMs = 0;
+
     int32_t mSeiOfPacket = 0;
     int64_t mSeiDebtBytes = 0, mSeiDebtTimeMs = 0;
 

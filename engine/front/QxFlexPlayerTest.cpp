@@ -194,6 +194,65 @@ TEST(Facade, PicturesWithoutAConfigurationAreAFailureAlthoughTheSoundPlays) {
     }
 }
 
+// In H.265 all pictures fail that refer to a lost one.
+TEST(Facade, ALiveStreamIsGivenUpWhereNoKeyFrameEndsALoss) {
+    struct Picture {
+        test::FlvTag& tag;
+        int group;           // begun by key frames
+        int64_t sinceKeyMs;  // 1960 to the next one
+    };
+    const auto spoil = [](const Picture& p) {
+        constexpr size_t kHeaderBytes = 5;
+        std::fill(p.tag.body.begin() + kHeaderBytes, p.tag.body.end(), '\xFF');
+    };
+    const auto isLost = [](const Picture& p) { return p.group == 1 && p.sinceKeyMs == 80; };
+    const struct {
+        const char* name;
+        std::function<bool(const Picture&)> edit;  // false leaves it out
+        bool isGivenUp;
+        int64_t slowness = 1;
+    } cases[] = {
+        {"a picture and the next key frame are lost",
+         [&](const Picture& p) { return !isLost(p) && !(p.group == 2 && p.sinceKeyMs == 0); }, false},
+        {"no key frame comes again",
+         [&](const Picture& p) { return !isLost(p) && !(p.group > 1 && p.sinceKeyMs == 0); }, true, 2},
+        {"only key frames can be decoded",
+         [&](const Picture& p) { return p.sinceKeyMs == 0 || (spoil(p), true); }, true},
+        {"none of many key frames can be decoded",
+         [&](const Picture& p) {
+             if (p.group > 0) spoil(p);
+             p.tag.body[0] = 0x1C;
+             return true;
+         },
+         true},
+    };
+    test::LiveOrigin origin;
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        test::FlvFile file;
+        int group = -1;
+        int64_t keyMs = 0;
+        for (test::FlvTag tag :
+             test::FlvFile::parse(test::readFile(mediaPath("hevc_aac_codec_id_12.flv"))).tags) {
+            if (tag.type != test::FlvTag::kVideo) continue;
+            if (tag.isKeyFrame()) ++group, keyMs = tag.timeMs;
+            const bool isPicture = !tag.isConfiguration() && !tag.isEndOfSequence();
+            if (isPicture && !c.edit({tag, group, tag.timeMs - keyMs})) continue;
+            tag.timeMs *= c.slowness;
+            file.tags.push_back(tag);
+        }
+        origin.setAnswer("/", {.raw = "HTTP/1.1 200 OK\r\n\r\n" + file.bytes()});
+        TestPlay play(origin.url("/live.flv"), liveOptions());
+        play->setSpeed(3);
+        ASSERT_TRUE(play.start().await(c.isGivenUp ? kPlayerStopped : kPlayCompleted));
+        EXPECT_EQ(play.record().codes(kError),
+                  std::vector<int64_t>(c.isGivenUp ? 1 : 0, error::kVideoDecodeFailed));
+        if (!c.isGivenUp) {
+            EXPECT_GT(play.record().pictures.back().ptsMs, 9000);
+        }
+    }
+}
+
 TEST(Facade, AFilmGoesOnBehindADamagedSpot) {
     constexpr size_t kSpotBytes = 10'000;
     test::LiveOrigin origin;
