@@ -8,6 +8,7 @@
 #include <fstream>
 #include <thread>
 
+#include "codec/vvc/vvrixdec.h"
 #include "engine/decode/PictureTimes.h"
 #include "engine/demux/TestInput.h"
 #include "engine/demux/TestRemux.h"
@@ -337,6 +338,38 @@ TEST(AVCodecer, DecodesTheSameIntoTheEnginesOwnBuffers) {
 
         EXPECT_EQ(pooled.md5.hexDigest(), expected.md5.hexDigest());
         EXPECT_EQ(pooled.audioTimes, expected.audioTimes);
+    }
+}
+
+// Their muxer has given each picture its decoding time.
+TEST(AVCodecer, PicturesThatAreLeftOutAtTheBeginningKeepTheirTimes) {
+    test::FlvFile open = test::FlvFile::parse(test::readFile(TEST_DATA_DIR "/vvc_starts_at_cra.flv"));
+    for (test::FlvTag& tag : open.tags)
+        if (tag.type == test::FlvTag::kVideo && !tag.isConfiguration()) tag.body.replace(5, 3, "\0\0\0"s);
+
+    test::FlvFile refresh;
+    const std::string stream = test::readFile(TEST_DATA_DIR "/../../../codec/vvc/testdata/238_gdr_start.vvc");
+    for (size_t at = 0; at < stream.size();) {
+        const Bytes rest = toBytes(stream).subspan(at);
+        int length = 0;
+        const int offset = vvrix_get_next_access_unit(rest.data(), static_cast<int>(rest.size()), &length);
+        const std::string head = (refresh.tags.empty() ? "\x91" : "\xA1") + "vvc1\0\0\0"s;
+        const auto timeMs = static_cast<int64_t>(40 * refresh.tags.size());
+        refresh.tags.push_back(
+            {test::FlvTag::kVideo, timeMs, head + std::string(asText(rest.subspan(offset, length)))});
+        at += offset + length;
+    }
+
+    test::LiveOrigin origin;
+    const std::tuple<const char*, test::FlvFile, int64_t, int64_t, size_t> cases[] = {
+        {"open group", open, 0, 320, 17}, {"gradual refresh", refresh, 120, 160, 11}};
+    for (const auto& [name, file, firstMs, secondMs, pictures] : cases) {
+        SCOPED_TRACE(name);
+        origin.addFile("a.flv", file.bytes());
+        const std::vector<int64_t> times = Decoding(origin.url("/file/a.flv")).videoTimes;
+        ASSERT_EQ(times.size(), pictures);
+        EXPECT_EQ(times.front(), firstMs);
+        for (size_t i = 1; i < pictures; ++i) EXPECT_EQ(times[i], secondMs + 40 * int64_t(i - 1));
     }
 }
 

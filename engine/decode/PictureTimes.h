@@ -19,13 +19,14 @@ public:
         mWaiting.push_back(dts);
     }
 
-    // For the next picture in output order, which came in the packet with that time.
-    int64_t take(int64_t packetPts, bool isKeyFrame) {
+    // For the next picture in output order, which came in the packet with that time. None from before a key
+    // frame, or another first picture, follows it.
+    int64_t take(int64_t packetPts, bool isFirst) {
         auto own = std::ranges::find(mWaiting, packetPts);
         if (mHasOwnTimes || own == mWaiting.end()) return packetPts;
         const size_t earlier = own - mWaiting.begin();
         mWaiting.erase(own);
-        if (isKeyFrame) dropOldest(earlier);  // they would have come before it, so they are lost
+        if (isFirst) dropOldest(earlier);  // they would have come before it, so they are lost
         const int64_t time = mTimes.front();
         mTimes.erase(mTimes.begin());
         return time;
