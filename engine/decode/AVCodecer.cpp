@@ -46,20 +46,42 @@ void FFACodecer::deliver(AVFrame* frame, Output& output) {
 }
 
 bool FFVCodecer::openCodec(AVBuffer& parameter) {
-    const int32_t codecId = parameter.getIntValue(key::kCodecId, CodecId::kUnknown);
-    if (codecId == CodecId::kVvc) mBackend = openVvcBackend(parameter, *this);
-    if (codecId == CodecId::kHevc && getIntValue(option::kHevrixSwForbidden, 0) <= 0)
-        mBackend = openHevcBackend(parameter, *this);
-    if (!mBackend) mBackend = openLibraryBackend(parameter);
     mParameter.reset(parameter.clone());
-    return mBackend != nullptr;
+    const int32_t codecId = parameter.getIntValue(key::kCodecId, CodecId::kUnknown);
+    mFraming = NalFraming::parse(codecId, extradataOf(parameter));
+    if (mFraming) mFormat = NalFraming::parse(codecId, {})->sequenceSetsIn(mFraming->parameterSets());
+    return openBackend();
+}
+
+bool FFVCodecer::openBackend() {
+    const int32_t codecId = mParameter->getIntValue(key::kCodecId, CodecId::kUnknown);
+    std::unique_ptr<CodecBackend> backend;
+    if (codecId == CodecId::kVvc) backend = openVvcBackend(*mParameter, *this);
+    if (codecId == CodecId::kHevc && getIntValue(option::kHevrixSwForbidden, 0) <= 0)
+        backend = openHevcBackend(*mParameter, *this);
+    if (!backend) backend = openLibraryBackend(*mParameter);
+    if (!backend) return false;
+    mBackend = std::move(backend);
+    mIsSettled = false;
+    return true;
+}
+
+// Without a new configuration, as when a server has joined two publishers' streams.
+bool FFVCodecer::hasNewFormat(const AVPacket& keyFrame) {
+    if (!mFraming) return false;
+    const std::vector<uint8_t> format = mFraming->sequenceSetsIn(bytesOf(keyFrame));
+    return !format.empty() && std::exchange(mFormat, format) != format;
 }
 
 bool FFVCodecer::decode(const AVPacket& packet, Output& output) {
     mHasPaused |= packet.dts - mLastDts.value_or(packet.dts) > kPauseMs;
     mLastDts = packet.dts;
-    // The decoder would mix the pictures that it still holds with the new ones: their order counts wrap.
-    if (packet.flags & AV_PKT_FLAG_KEY && std::exchange(mHasPaused, false) && mHasBegun) drain(output);
+    if (packet.flags & AV_PKT_FLAG_KEY) {
+        const bool isNew = hasNewFormat(packet);
+        // The decoder would mix the pictures that it still holds with the new ones: their order counts wrap.
+        if ((std::exchange(mHasPaused, false) || isNew) && mHasBegun) drain(output);
+        if (isNew && mIsSettled && !openBackend()) return false;
+    }
     if (packet.flags & AV_PKT_FLAG_DISCARD) mHiddenToPts = std::max(mHiddenToPts, packet.pts);
     if (mHasBegun) return mBackend->decode(packet, [&](AVFrame* frame) { deliver(frame, output); });
     return !(packet.flags & AV_PKT_FLAG_KEY) || decodeFirst(packet, output);
@@ -73,13 +95,14 @@ bool FFVCodecer::decodeFirst(const AVPacket& packet, Output& output) {
         deliver(frame, output);
         if (isFirst) mFirstPts = pts;
     };
-    if (mBackend->decodeFirst(packet, onFrame) && mFirstPts) mParameter.reset();
-    if (!mParameter || kind() != DecoderKind::kOwnHevc) return true;
+    mIsSettled |= mBackend->decodeFirst(packet, onFrame) && mFirstPts;
+    if (mIsSettled || kind() != DecoderKind::kOwnHevc) return true;
 
     AV_LOGW(this, "our H.265 decoder refuses the stream, the media library takes over");
     std::unique_ptr<CodecBackend> other = openLibraryBackend(*mParameter);
     if (!other) return false;
     mBackend = std::move(other);
+    mIsSettled = true;
     return mBackend->decodeFirst(packet, onFrame);
 }
 

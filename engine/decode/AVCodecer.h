@@ -66,11 +66,18 @@ public:
     void drain(Output& output) override;
     void flush() override;
 
+protected:
+    std::optional<NalFraming> mFraming;
+
 private:
+    bool openBackend();
+    bool hasNewFormat(const AVPacket& keyFrame);
     bool decodeFirst(const AVPacket& packet, Output& output);
     void deliver(AVFrame* frame, Output& output);
 
-    std::unique_ptr<AVBuffer> mParameter;  // until a back end has made a picture of the stream
+    std::unique_ptr<AVBuffer> mParameter;
+    std::vector<uint8_t> mFormat;  // as the stream's parameter sets tell it
+    bool mIsSettled = false;       // which back end decodes that format
     bool mHasBegun = false;
     bool mHasPaused = false;           // the packets, since the last key frame
     std::optional<int64_t> mLastDts;   // of them
@@ -82,12 +89,7 @@ private:
 // A video codecer that also hands out the SEI messages of each packet, before it decodes it.
 class AVVCodecerEx final : public FFVCodecer {
 public:
-    AVVCodecerEx(int32_t ownerKind, int32_t codecId) : FFVCodecer(ownerKind), mCodecId(codecId) {}
-
-    bool openCodec(AVBuffer& parameter) override {
-        mFraming = NalFraming::parse(mCodecId, extradataOf(parameter));
-        return FFVCodecer::openCodec(parameter);
-    }
+    using FFVCodecer::FFVCodecer;
 
     bool decode(const AVPacket& packet, Output& output) override {
         passOver(packet, output);
@@ -99,10 +101,6 @@ public:
         mFraming->forEachSeiMessage(
             bytesOf(packet), [&](uint32_t type, Bytes payload) { output.onSei(type, payload, packet.pts); });
     }
-
-private:
-    const int32_t mCodecId;
-    std::optional<NalFraming> mFraming;
 };
 
 }  // namespace com::zq::qxm::player

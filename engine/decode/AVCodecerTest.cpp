@@ -326,6 +326,35 @@ TEST(FFVCodecer, KeepsTheOrderWhenPicturesHavePaused) {
     }
 }
 
+// Two of the decoders take turns, although nothing but the key frames tells that they should.
+TEST(FFVCodecer, FollowsAChangeOfTheFormatWithinTheStream) {
+    Decoding announced(""), unannounced("");
+    TrackFormat firstFormat;
+    int64_t laterMs = 0;
+    for (const char* name : {"hevc_10_bit.ts", "hevc_444.ts", "hevc_anamorphic.ts"}) {
+        TestInput input;
+        ASSERT_EQ(input.open(TEST_DATA_DIR "/"s + name), 0);
+        announced.formats[AVSource::kVideo] = {};
+        const PacketPtr packet = makePacket();
+        while (input.demuxer->read(packet.get()) == Demuxer::kPacket) {
+            const TrackFormat& format = *input.demuxer->format(AVSource::kVideo);
+            if (firstFormat.codecId != format.codecId) firstFormat = format;
+            packet->pts += laterMs;
+            packet->dts += laterMs;
+            announced.decode(*packet, format);
+            unannounced.decode(*packet, firstFormat);
+            av_packet_unref(packet.get());
+        }
+        laterMs += 1000;
+    }
+    for (Decoding* decoding : {&announced, &unannounced})
+        decoding->codecers[AVSource::kVideo]->drain(*decoding);
+    EXPECT_GT(announced.videoTimes.size(), 20u);
+    EXPECT_EQ(unannounced.videoTimes, announced.videoTimes);
+    EXPECT_EQ(unannounced.md5.hexDigest(), announced.md5.hexDigest());
+    EXPECT_EQ(unannounced.codecers[AVSource::kVideo]->kind(), DecoderKind::kOwnHevc);
+}
+
 TEST(AVCodecer, DecodesTheSameIntoTheEnginesOwnBuffers) {
     test::LiveOrigin origin;
     for (const std::string& url : {origin.url("/file/resolution_change.flv"),

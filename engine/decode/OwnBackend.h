@@ -13,7 +13,9 @@ protected:
     // Valid until the next call; empty when a length in the packet is wrong.
     Bytes toAnnexB(const AVPacket& packet, bool withParameterSets) {
         mAccessUnit.clear();
-        if (withParameterSets) mAccessUnit = mFraming.parameterSets();
+        // A decoder that refuses the packet's own would fall back on these.
+        if (withParameterSets && mFraming.sequenceSetsIn(bytesOf(packet)).empty())
+            mAccessUnit = mFraming.parameterSets();
         return mFraming.appendAnnexB(bytesOf(packet), &mAccessUnit) ? Bytes(mAccessUnit) : Bytes();
     }
 

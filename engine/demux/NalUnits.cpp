@@ -129,11 +129,21 @@ bool NalFraming::appendAnnexB(Bytes packet, std::vector<uint8_t>* out) const {
 
 std::vector<uint8_t> NalFraming::parameterSetsIn(Bytes packet) const {
     const ParameterSetTypes types = parameterSetTypes(mCodecId);
-    std::vector<uint8_t> sets;
+    return unitsOf(packet, types.first, types.last);
+}
+
+// The last kind is that of single pictures.
+std::vector<uint8_t> NalFraming::sequenceSetsIn(Bytes packet) const {
+    const uint32_t type = parameterSetTypes(mCodecId).last - 1;
+    return unitsOf(packet, type, type);
+}
+
+std::vector<uint8_t> NalFraming::unitsOf(Bytes packet, uint32_t firstType, uint32_t lastType) const {
+    std::vector<uint8_t> units;
     forEachUnit(packet, [&](Bytes unit) {
-        if (typeOf(unit) >= types.first && typeOf(unit) <= types.last) appendUnit(unit, &sets);
+        if (typeOf(unit) >= firstType && typeOf(unit) <= lastType) appendUnit(unit, &units);
     });
-    return sets;
+    return units;
 }
 
 bool NalFraming::hasPicture(Bytes packet) const {

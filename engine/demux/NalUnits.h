@@ -21,8 +21,10 @@ public:
     // Appends the packet with start codes.
     bool appendAnnexB(Bytes packet, std::vector<uint8_t>* out) const;
     const std::vector<uint8_t>& parameterSets() const { return mParameterSets; }  // with start codes
-    // Those that the packet itself has, in the same form.
+    // Those that the packet itself has, in the same form, and of these the ones that tell the pictures'
+    // format.
     std::vector<uint8_t> parameterSetsIn(Bytes packet) const;
+    std::vector<uint8_t> sequenceSetsIn(Bytes packet) const;
     bool hasPicture(Bytes packet) const;  // or a part of one
 
     // H.266 only: whether decoding can begin with the packet, and whether its picture is then the first to be
@@ -44,6 +46,7 @@ private:
 
     uint32_t typeOf(Bytes unit) const;
     bool hasUnitOf(Bytes packet, uint32_t firstType, uint32_t lastType) const;
+    std::vector<uint8_t> unitsOf(Bytes packet, uint32_t firstType, uint32_t lastType) const;
 
     int32_t mCodecId;
     size_t mLengthSize = 0;  // 0: start codes

@@ -27,7 +27,7 @@ int ModuleFactory::createCodecer(int32_t streamType, AVSource* decoder, Strong<A
     if (streamType == AVSource::kAudio) {
         out = makeStrong<FFACodecer>(decoder->parentId());
     } else if (streamType == AVSource::kVideo && decoder->getIntValue(option::kDecodeExternInfo, 0) > 0) {
-        out = makeStrong<AVVCodecerEx>(decoder->parentId(), codecId);
+        out = makeStrong<AVVCodecerEx>(decoder->parentId());
     } else if (streamType == AVSource::kVideo) {
         out = makeStrong<FFVCodecer>(decoder->parentId());
     }
