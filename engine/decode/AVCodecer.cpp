@@ -76,6 +76,7 @@ bool FFVCodecer::hasNewFormat(const AVPacket& keyFrame) {
 bool FFVCodecer::decode(const AVPacket& packet, Output& output) {
     mHasPaused |= packet.dts - mLastDts.value_or(packet.dts) > kPauseMs;
     mLastDts = packet.dts;
+    if (!mFirstDts) mFirstDts = packet.dts;
     if (packet.flags & AV_PKT_FLAG_KEY) {
         const bool isNew = hasNewFormat(packet);
         // The decoder would mix the pictures that it still holds with the new ones: their order counts wrap.
@@ -84,7 +85,13 @@ bool FFVCodecer::decode(const AVPacket& packet, Output& output) {
     }
     if (packet.flags & AV_PKT_FLAG_DISCARD) mHiddenToPts = std::max(mHiddenToPts, packet.pts);
     if (mHasBegun) return mBackend->decode(packet, [&](AVFrame* frame) { deliver(frame, output); });
-    return !(packet.flags & AV_PKT_FLAG_KEY) || decodeFirst(packet, output);
+    return !canBeginAt(packet) || decodeFirst(packet, output);
+}
+
+bool FFVCodecer::canBeginAt(const AVPacket& packet) const {
+    if (packet.flags & AV_PKT_FLAG_KEY) return true;
+    return packet.dts - *mFirstDts > kLongestGroupMs &&
+           mParameter->getIntValue(key::kCodecId, CodecId::kUnknown) == CodecId::kHevc;
 }
 
 bool FFVCodecer::decodeFirst(const AVPacket& packet, Output& output) {
@@ -125,6 +132,7 @@ void FFVCodecer::flush() {
     mBackend->flush();
     mHasBegun = mHasPaused = false;
     mLastDts.reset();
+    mFirstDts.reset();
     mHiddenToPts = INT64_MIN;
     mStrayTimes = {};
     mFirstPts.reset();

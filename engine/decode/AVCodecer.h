@@ -11,6 +11,9 @@
 
 namespace com::zq::qxm::player {
 
+// Some encoders make a key frame only every 250 pictures.
+inline constexpr int64_t kLongestGroupMs = 11'000;
+
 // Belongs to its decoder's thread. The decoder is its owner (setNotifyer) and answers its options.
 class AVCodecer : public AVSource {
 public:
@@ -56,7 +59,8 @@ private:
     double mNextPts = 0;  // for frames without a time of their own
 };
 
-// Software decoding. It begins at a key frame, whose picture comes at once.
+// Software decoding. It begins at a key frame, whose picture comes at once. In H.265 it can do without one:
+// where an encoder refreshes the picture piece by piece instead, none may ever come.
 class FFVCodecer : public AVCodecer {
 public:
     explicit FFVCodecer(int32_t ownerKind) : AVCodecer(node::kVideoDecoder, ownerKind) {}
@@ -72,6 +76,7 @@ protected:
 private:
     bool openBackend();
     bool hasNewFormat(const AVPacket& keyFrame);
+    bool canBeginAt(const AVPacket& packet) const;
     bool decodeFirst(const AVPacket& packet, Output& output);
     void deliver(AVFrame* frame, Output& output);
 
@@ -81,6 +86,7 @@ private:
     bool mHasBegun = false;
     bool mHasPaused = false;           // the packets, since the last key frame
     std::optional<int64_t> mLastDts;   // of them
+    std::optional<int64_t> mFirstDts;  // likewise
     std::optional<int64_t> mFirstPts;  // until a later picture has come
     int64_t mHiddenToPts = INT64_MIN;  // a file may begin with pictures that only others refer to
     StrayTimes mStrayTimes;

@@ -370,6 +370,20 @@ TEST(AVCodecer, DecodesTheSameIntoTheEnginesOwnBuffers) {
     }
 }
 
+// Its encoder refreshes the picture piece by piece.
+TEST(FFVCodecer, BeginsAnywhereInH265WhereNoKeyFrameComes) {
+    test::FlvFile file = test::FlvFile::parse(test::readFile(TEST_MEDIA_DIR "/hevc_aac_codec_id_12.flv"));
+    for (test::FlvTag& tag : file.tags) {
+        if (tag.isKeyFrame()) tag.body[0] = 0x2C;
+        tag.timeMs *= 4;
+    }
+    test::LiveOrigin origin;
+    origin.addFile("a.flv", file.bytes());
+    const Decoding decoding(origin.url("/file/a.flv"));
+    ASSERT_FALSE(decoding.videoTimes.empty());
+    EXPECT_LT(decoding.videoTimes.front(), 15'000);
+}
+
 // Their muxer has given each picture its decoding time.
 TEST(AVCodecer, PicturesThatAreLeftOutAtTheBeginningKeepTheirTimes) {
     test::FlvFile open = test::FlvFile::parse(test::readFile(TEST_DATA_DIR "/vvc_starts_at_cra.flv"));

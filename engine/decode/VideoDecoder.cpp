@@ -15,9 +15,9 @@ constexpr char kLogFile[] = "video_decoder";
 constexpr int32_t kQueuedFrames = 3;
 constexpr int64_t kDefaultFrameMs = 40, kMaxFrameMs = 5000;
 
-// A lost picture takes with it all that refer to it, up to the next key frame, which some encoders make only
-// every 10 s. From there on, and at the beginning, a loss tells that the stream can't be decoded.
-constexpr int64_t kMostLostMs = 2500, kMostLostToKeyFrameMs = 11'000;
+// A lost picture takes with it all that refer to it, up to the next key frame. From there on, and at the
+// beginning, a loss tells that the stream can't be decoded.
+constexpr int64_t kMostLostMs = 2500;
 constexpr int64_t kMostMadeUpMs = 200;  // by one picture: a key frame may be followed by none
 
 constexpr int64_t kSoundPollMs = 100;
@@ -67,7 +67,7 @@ void VideoDecoder::onPacket(const AVPacket& packet) {
 
 bool VideoDecoder::toleratesFailure(int32_t /*failuresInARow*/) {
     mLoss.ms += mPacketMs;
-    return mLoss.ms < (mLoss.isPastKeyFrame || !hasDecoded() ? kMostLostMs : kMostLostToKeyFrameMs);
+    return mLoss.ms < (mLoss.isPastKeyFrame || !hasDecoded() ? kMostLostMs : kLongestGroupMs);
 }
 
 bool VideoDecoder::passesOver(const AVPacket& packet) {
