@@ -355,6 +355,7 @@ void OrvaneImpl::setMute(bool mute) {
         }
         mPlayer.facts.mute = mute;
         mPlayer.lockReport()->player.muteAudio = mute;
+        if (!mute) mPlayer.facts.play.mute = false;
         mPlayer.applyMute();
     });
 }

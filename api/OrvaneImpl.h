@@ -56,7 +56,9 @@ public:
     bool isRenderStarted() override { return mPlayer.facts.play.renderStarted; }
     void setPlayerVolume(float volume) override;
     void setMute(bool mute) override;
-    bool isMute() override { return PlayerContext::globalMute || mPlayer.facts.mute; }
+    bool isMute() override {
+        return PlayerContext::globalMute || mPlayer.facts.mute || mPlayer.facts.play.mute;
+    }
     void setUrlHostIP(const char* json) override;
     void setProperty(const char* key, const char* value) override;
     void setProperty(const char* key, float value) override;

@@ -240,6 +240,7 @@ bool PlayControl::startEngine(bool callByUser, const PlayUrlBuilder::Request& re
                               settings->DroppingRepeatingDataDTSMaxDiff, kPriority);
     }
 
+    if (PlayerContext::globalMute) mPlayer.facts.play.mute = true;
     mPlayer.applyMute();
     mPlayer.applyRadioMode();
     mPlayer.mediaPlayer->setDataSource(request.url, request.headers);

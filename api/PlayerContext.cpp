@@ -111,7 +111,7 @@ void PlayerContext::reportStallEnd() {
     if (std::exchange(play.hostKnowsOfStall, false)) observer->onStallEnd(owner);
 }
 
-void PlayerContext::applyMute() { mediaPlayer->setMute(globalMute || facts.mute || play.paused); }
+void PlayerContext::applyMute() { mediaPlayer->setMute(facts.mute || facts.play.mute || play.paused); }
 
 void PlayerContext::applyRadioMode() {
     mediaPlayer->setRadioMode(state.videoRenderOff || resolution() == TesselResolution::AO);

@@ -57,6 +57,7 @@ struct PlayerFacts {
 
     // Lives as long as PlayState.
     struct Play {
+        Fact<bool> mute = false;  // by the global mute, when the stream was opened
         Fact<bool> renderStarted = false;
         Fact<int32_t> videoWidth = 0;
         Fact<int32_t> videoHeight = 0;

@@ -423,6 +423,34 @@ TEST_F(Play, ReportsStatisticsAndMutedSound) {
     Orvane::setGlobalMute(false);
 }
 
+TEST_F(Play, HasItsOwnMuteSetWhereItIsOpenedUnderTheGlobalOne) {
+    const auto isSilent = [this] {
+        int32_t state = -1;
+        onPlayerThread([&](PlayerContext& p) {
+            state = p.mediaPlayer->getIntOption(module::MEDIA_PLAYER_OPTION_GLOBAL_MUTE_STATE, -1);
+        });
+        return state == 1;
+    };
+    config.retryIntervalTimeMs = 30000;  // a stall on a busy machine isn't retried
+    playSample();
+    ASSERT_TRUE(await({"Playing"}));
+    Orvane::setGlobalMute(true);
+    player->pause();
+    player->play();
+    ASSERT_TRUE(await({"Paused", "Playing"}));
+    EXPECT_FALSE(isSilent()) << "it was opened before";
+
+    player->stop();
+    player->play();
+    ASSERT_TRUE(await({"Stopped", "Playing"}));
+    Orvane::setGlobalMute(false);
+    engineSays(notice::kPlayCompleted);
+    ASSERT_TRUE(await({"video false"}));
+    EXPECT_TRUE(isSilent() && player->isMute());
+    player->setMute(false);
+    EXPECT_FALSE(isSilent() || player->isMute());
+}
+
 TEST_F(Play, TakesSoundAloneForAFirstFrame) {
     config.enableStatisticsCallback = true;
     config.statisticsCallbackInterval = 1;
