@@ -135,6 +135,7 @@ bool OrvaneImpl::setConfig(const OrvaneConfiguration& config) {
     run([this, config, isPlaying] {
         mPlayer.retry->setRetryCountLimit(config.retryMaxCount);
         mPlayer.retry->setRetryTimeInterval(config.retryIntervalTimeMs);
+        mPlayer.retry->setStallRetryTimeInterval(config.retryIntervalTimeMs);
         mPlayer.retry->setStallRetryTimeout(config.stallRetryTimeout);
         if (isPlaying()) {
             TESSEL_LOGW(mPlayer.id, "player is playing, don't support setConfig.");

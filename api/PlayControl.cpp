@@ -279,8 +279,17 @@ void PlayControl::armRecovery() {
         mPlayer.play.enableMainBackupSwitch = enabled != 0;
     mPlayer.session.lineSwitchInStall.fromJSON(settings->lineSwitchInStall.object());
 
+    const TesselJSONObject lineRules =
+        mPlayer.play.enableMainBackupSwitch ? lineSwitchRules(*mPlayer.config) : TesselJSONObject();
+    if (!lineRules.empty())
+        TESSEL_LOGD(mPlayer.id, "enable switch main and backup url, line switch config: %s",
+                    lineRules.toString().c_str());
+    retry.setLineSwitchConfig(lineRules);
+
+    const int64_t stallRetryMs = stallRetryIntervalMs(*mPlayer.config, lineRules);
+    TESSEL_LOGD(mPlayer.id, "sdk param stall retry time interval: %" PRId64, stallRetryMs);
+    retry.setStallRetryTimeInterval(stallRetryMs);
     retry.setHost(mPlayer.urlInfo().getHost());
-    retry.setStallRetryTimeInterval(stallRetryIntervalMs(*mPlayer.config));
     retry.setNoRetryOnUnauthorized(settings->GiveUpRetryWhenAuthFail == 1);
     retry.start();
 
@@ -291,13 +300,6 @@ void PlayControl::armRecovery() {
         const int32_t edge = stream.getShortEdgeForResolution(mPlayer.resolution());
         if (edge != -1 && edge >= degrade.StartUpResolutionDegradeShortEdge) retry.startResolutionDegrade();
     }
-
-    const TesselJSONObject lineRules =
-        mPlayer.play.enableMainBackupSwitch ? lineSwitchRules(*mPlayer.config) : TesselJSONObject();
-    if (!lineRules.empty())
-        TESSEL_LOGD(mPlayer.id, "enable switch main and backup url, line switch config: %s",
-                    lineRules.toString().c_str());
-    retry.setLineSwitchConfig(lineRules);
 }
 
 void PlayControl::recordOpen(const PlayUrlBuilder::Request& request) {

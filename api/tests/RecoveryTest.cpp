@@ -6,6 +6,7 @@
 #include "api/PlayerContext.h"
 #include "api/PublicChoices.h"
 #include "api/tests/TestHost.h"
+#include "core/base/TesselLogCapture.h"
 #include "module/config/TestSettingBundle.h"
 #include "runtime/engine/numbers/Error.h"
 #include "runtime/engine/numbers/Notice.h"
@@ -291,6 +292,18 @@ TEST_F(Recover, WaitsInAStallForAServerThatNeedsLongerThanTheInterval) {
                            .delay = std::chrono::milliseconds(300)});
     origin.silenceClients();
     EXPECT_TRUE(await({"video false"}));
+}
+
+TEST_F(Recover, TakesNewIntervalsWhileItPlays) {
+    base::TesselLogCapture log;
+    config.retryIntervalTimeMs = INT32_MAX;
+    playSample();
+    ASSERT_TRUE(await({"video true"}));
+    config.retryIntervalTimeMs = 200;
+    player->setConfig(config);
+    engineSays(notice::kBufferingStart);
+    EXPECT_TRUE(await({"video false"}));
+    EXPECT_THAT(log.take(), Contains("sdk param stall retry time interval: " + std::to_string(INT32_MAX)));
 }
 
 TEST_F(Recover, EndsWhenTheHostStopsInsideANotice) {

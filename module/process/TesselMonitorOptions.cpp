@@ -157,7 +157,8 @@ void configLogging(const TesselOptionWriter& writer) {
     const auto lockedReport = writer.lockReport();
     auto& report = lockedReport->play;
     report.strategy.openStrategySdk = usesStrategySdk;
-    report.buffering.stallRetryTimeInterval = stallRetryIntervalMs(writer.config);
+    report.buffering.stallRetryTimeInterval =
+        stallRetryIntervalMs(writer.config, lineSwitchRules(writer.config));
     report.reportSessionStopToStop = sdk.EnableReportSessionStopToStop;
     if (!sdk.strivo.value().empty()) report.h2Info = TesselJSONObject(sdk.strivo.value());
     report.address.strivoRedirectIp = sdk.strivoRedirectIP;

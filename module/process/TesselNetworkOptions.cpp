@@ -43,6 +43,12 @@ const auto* strategyOfCurrentNetwork(const StreamDataResolutionLevelSDKParam& se
     return strategy && strategy->isValid() && strategy->Enable == 1 ? strategy : nullptr;
 }
 
+// 0 without one that can be used.
+int32_t bufferingTimeoutMs(const auto& strategy) {
+    const auto& timeoutMs = strategy.BufferingTimeout;
+    return timeoutMs.hasValue() && timeoutMs >= kMinBufferingTimeoutMs ? timeoutMs.value() : 0;
+}
+
 bool listsStartupBitrateStrategy(const TesselOptionWriter& writer) {
     const auto strategies = writer.sdk.strategyInKelvo.object().optJSONArray("StrategyList");
     for (size_t i = 0; i < strategies.size(); ++i)
@@ -112,8 +118,11 @@ void configNetTypeStrategy(const TesselOptionWriter& writer) {
                        writer.remote.mEnableClosePlayRetry.value == 1 ||
                        writer.intProperty("SarnexKeySetKernelOpenFailRetry") == 0;
 
-    if (const auto* strategy = strategyOfCurrentNetwork(writer.sdk))
+    if (const auto* strategy = strategyOfCurrentNetwork(writer.sdk)) {
         closesRetry |= strategy->ClosePlayerInternalRetryOpen == 1;
+        if (const int32_t timeoutMs = bufferingTimeoutMs(*strategy); timeoutMs > 0)
+            TESSEL_LOGD(writer.id, "buffering timeout %d", timeoutMs);
+    }
 
     if (!closesRetry) return;
     TESSEL_LOGD(writer.id, "enable close play retry");
@@ -122,22 +131,23 @@ void configNetTypeStrategy(const TesselOptionWriter& writer) {
 
 base::TesselJSONObject lineSwitchRules(const TesselConfig& config) {
     const TesselStreamInfoWrapper& stream = config.getStreamInfo();
-    const base::TesselJSONObject rules = config.getCurrentSDKParam()->lineSwitch.object();
-    const bool areInForce = rules.optBool("enable", false) && stream.getStreamMode() == "Forward" &&
+    const auto settings = config.getCurrentSDKParam();
+    const auto& maySwitch = settings->mainBackupSwitch.Enabled;
+    const base::TesselJSONObject rules = settings->lineSwitch.object();
+    const bool areInForce = (!maySwitch.hasValue() || maySwitch != 0) && rules.optBool("enable", false) &&
+                            stream.getStreamMode() == "Forward" &&
                             !stream.getLine(TesselLevel::MAIN).empty() &&
                             !stream.getLine(TesselLevel::BACKUP).empty();
     return areInForce ? rules : base::TesselJSONObject();
 }
 
-int64_t stallRetryIntervalMs(const TesselConfig& config) {
+int64_t stallRetryIntervalMs(const TesselConfig& config, const base::TesselJSONObject& lineRules) {
     const auto settings = config.getCurrentSDKParam();
-    if (const int64_t ms = lineSwitchRules(config).optLong("stallTimeThres", 0); ms > 0) return ms;
+    if (const int64_t ms = lineRules.optLong("stallTimeThres", 0); ms > 0) return ms;
     if (const int64_t ms = settings->StallRetryTimeIntervalManager; ms > 0) return ms;
     if (const int64_t ms = config.getConfiguration().retryIntervalTimeMs; ms > 0) return ms;
-    if (const auto* strategy = strategyOfCurrentNetwork(*settings);
-        strategy && strategy->BufferingTimeout.hasValue() &&
-        strategy->BufferingTimeout >= kMinBufferingTimeoutMs)
-        return strategy->BufferingTimeout;
+    if (const auto* strategy = strategyOfCurrentNetwork(*settings))
+        if (const int32_t ms = bufferingTimeoutMs(*strategy); ms > 0) return ms;
     return kDefaultStallRetryIntervalMs;
 }
 

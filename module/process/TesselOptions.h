@@ -37,6 +37,6 @@ bool isRealTimePlay(const TesselOptionWriter& writer);
 // The stream's rules for taking its other line after errors and in stalls; empty where none are in force.
 base::TesselJSONObject lineSwitchRules(const TesselConfig& config);
 // How long into a stall the player reconnects, and how often again. The reports tell it too.
-int64_t stallRetryIntervalMs(const TesselConfig& config);
+int64_t stallRetryIntervalMs(const TesselConfig& config, const base::TesselJSONObject& lineRules);
 
 }  // namespace tesselplayer::module

@@ -377,10 +377,13 @@ TEST(Process, FindsOutWhenAStallReconnects) {
     } cases[] = {
         {kRules, kLines, 3, 1},
         {kRules, "{}", 3, 2},
+        {R"({"lineSwitch": {"enable": 1, "stallTimeThres": 1}, "MainBackupSwitch": {"Enabled": 0}})", kLines,
+         4, 4},
         {"{}", kLines, 3, 3},
         {R"({"NetTypeStrategy": {"0": {"Enable": 1, "BufferingTimeout": 4000}}})", "{}", 0, 4000},
         {"{}", "{}", 0, 10000},
     };
+    base::TesselLogCapture log;
     for (const auto& c : cases) {
         SCOPED_TRACE(c.intervalMs);
         Preparation player;
@@ -389,10 +392,11 @@ TEST(Process, FindsOutWhenAStallReconnects) {
         player.config.setConfiguration(configuration);
         player.setStream(kUrl, c.settings, c.common);
         ASSERT_TRUE(player.run());
-        EXPECT_EQ(stallRetryIntervalMs(player.config), c.intervalMs);
+        EXPECT_EQ(stallRetryIntervalMs(player.config, lineSwitchRules(player.config)), c.intervalMs);
         EXPECT_EQ(player.config.getLoggerService().getPropertyBundle()->play.buffering.stallRetryTimeInterval,
                   c.intervalMs);
     }
+    EXPECT_THAT(log.take(), testing::Contains("buffering timeout 4000"));
 }
 
 TEST(Process, TakesTheFirstFixedAddress) {
