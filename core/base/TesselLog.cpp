@@ -159,6 +159,14 @@ void TesselLog::printf(LogLevel level, const char* tag, const TesselLogInfo& inf
     va_end(arguments);
 }
 
+void TesselLog::printf(LogLevel level, const char* tag, std::nullptr_t, const char* file,
+                       const char* function, int32_t line, const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    vprintfInternal(level, tag, {nullptr, file, function, line}, format, arguments);
+    va_end(arguments);
+}
+
 void TesselLog::vprintfInternal(LogLevel level, const char* tag, const TesselLogInfo& info,
                                 const char* format, va_list arguments) {
     if (!isWanted(level)) return;

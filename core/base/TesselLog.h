@@ -4,6 +4,7 @@
 
 #include <concepts>
 #include <cstdarg>
+#include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -57,6 +58,10 @@ public:
         vprintfInternal(level, tag, {id, file, function, line}, format, arguments);
         va_end(arguments);
     }
+
+    __attribute__((format(printf, 7, 8))) static void printf(LogLevel level, const char* tag, std::nullptr_t,
+                                                             const char* file, const char* function,
+                                                             int32_t line, const char* format, ...);
 
     // False when no destination would take a line of this level, so that its text need not be made.
     static bool isWanted(LogLevel level);

@@ -69,6 +69,7 @@ TEST_F(LogTest, FormsOfLines) {
     TesselLog::printf(Level::Info, nullptr, "%s, %s, %d, %s", "a", "b", 3, "c");
     TesselLog::printf(Level::Info, "Tag", {logId(0x10), "File", "function", 7}, "text");
     TesselLog::printf(Level::Info, "Tag", logId(0x10), "File", "function", 7, "%d", 4);
+    TesselLog::printf(Level::Info, "Tag", nullptr, "File", "function", 7, "%d", 4);
     TESSEL_LOGW(0x20, "%d", 5);
     TESSEL_CHECK_FAILED("a < b");
     TESSEL_CHECK_FAILED_MSG("false", "not supported: %s", "x");
@@ -78,10 +79,11 @@ TEST_F(LogTest, FormsOfLines) {
     EXPECT_THAT(
         listener->lines,
         ElementsAre(EndsWith("] a, b, 3, c"), "[0x10,File:7,function] text", "[0x10,File:7,function] 4",
-                    MatchesRegex("\\[0x20,TesselLogTest:[0-9]+,TestBody\\] 5"),
+                    "[(nil),File:7,function] 4", MatchesRegex("\\[0x20,TesselLogTest:[0-9]+,TestBody\\] 5"),
                     EndsWith("] CHECK failed: (a < b)"),
                     EndsWith("] CHECK failed: (false): not supported: x"), "pieces 1"));
-    EXPECT_THAT(listener->tags, ElementsAre("Orvane", "Tag", "Tag", "Orvane", "Orvane", "Orvane", "Tag"));
+    EXPECT_THAT(listener->tags,
+                ElementsAre("Orvane", "Tag", "Tag", "Tag", "Orvane", "Orvane", "Orvane", "Tag"));
     EXPECT_EQ(listener->files[0], "");
 }
 
