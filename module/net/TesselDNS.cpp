@@ -11,6 +11,7 @@
 #include "module/net/TesselNodeOptimize.h"
 #include "module/net/TesselNodeRedirect.h"
 #include "module/quality/TesselQualityLogger.h"
+#include "module/stream/TesselSecrets.h"
 
 namespace tesselplayer::module {
 
@@ -187,7 +188,8 @@ bool TesselDNS::usePreRedirect(const std::string& url, Result& result) {
         if (info.useRedirectedIp == TesselNodeRedirect::kUsable)
             TESSEL_LOGI(mInstanceId, "use pre 302 success, url: %s", shownUrl.c_str());
         else
-            TESSEL_LOGI(mInstanceId, "use pre 302 failed, redirectInfo: %s", info.toString().c_str());
+            TESSEL_LOGI(mInstanceId, "use pre 302 failed, redirectInfo: %s",
+                        textForLog(info.toString()).c_str());
     }
     const int32_t port = info.port != 0 ? info.port : TesselNodeRedirect::kDefaultPort;
     mConfig->getLoggerService().getPropertyBundle()->setRedirectInfo(info.useRedirectedIp, info.ip,

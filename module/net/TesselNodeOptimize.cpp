@@ -67,6 +67,13 @@ TesselJSONObject parseNodeLists(const void* logId, const std::string& response) 
     return lists;
 }
 
+// Whoever looks up a name or finds none logs it, so those that would make lines of their own are left out.
+std::vector<std::string> domainsOf(const TesselJSONObject& lists) {
+    std::vector<std::string> domains = lists.keys();
+    std::erase_if(domains, base::TesselUtils::hasControlBytes);
+    return domains;
+}
+
 std::vector<NodeInfo> parseNodeInfo(const void* logId, const TesselJSONObject& lists,
                                     const std::string& domain, NodeInfo::ParseType source) {
     std::vector<NodeInfo> result;
@@ -80,7 +87,7 @@ std::vector<NodeInfo> parseNodeInfo(const void* logId, const TesselJSONObject& l
         if (ip.empty())
             TESSEL_LOGW(logId, "ip is empty");
         else if (!base::TesselUtils::isIP(ip))  // it becomes the host of an address
-            TESSEL_LOGW(logId, "'%s' is no ip", ip.c_str());
+            TESSEL_LOGW(logId, "'%s' is no ip", textForLog(ip).c_str());
         else
             result.push_back({ip, source, family, NodeInfo::kFound});
     }
@@ -275,7 +282,7 @@ void Service::onNetworkClientSuccess(int32_t, const char*, const char* body, voi
 void Service::onNetworkClientError(int32_t status, const char* message, void* userData) {
     const std::unique_ptr<Request> request(static_cast<Request*>(userData));
     TESSEL_LOGE(this, "'%s' onNetworkClientError errorCode %d, errorMsg %s",
-                request->isHttpDns ? "http" : "optimize", status, message ? message : "");
+                request->isHttpDns ? "http" : "optimize", status, textForLog(message ? message : "").c_str());
     std::lock_guard lock(mMutex);
     if (isCurrent_l(request->run)) ++mErrorCount;
 }
@@ -291,7 +298,7 @@ void Service::parseHttpDnsResponse(uint64_t run, const std::string& response) {
 
     TesselJSONObject localIps;
     std::vector<std::string> domains;
-    for (const std::string& domain : lists.keys()) {
+    for (const std::string& domain : domainsOf(lists)) {
         lock.lock();
         const bool isCurrent = isCurrent_l(run);
         lock.unlock();
@@ -320,7 +327,7 @@ void Service::parseOptimizeResponse(uint64_t run, const std::string& response) {
     const TesselScopeTimer timer(TesselScopeTimer::Unit::Ms, TESSEL_LOG_INFO(this));
     const TesselJSONObject lists = parseNodeLists(this, response);
     const int32_t networkType = TesselNetwork::getInstance()->getNetworkType();
-    for (const std::string& domain : lists.keys()) {
+    for (const std::string& domain : domainsOf(lists)) {
         auto nodes = parseNodeInfo(this, lists, domain, NodeInfo::kOptimized);
         std::lock_guard lock(mMutex);
         if (!nodes.empty() && isCurrent_l(run)) mOptimizeCache[networkType][domain] = std::move(nodes);

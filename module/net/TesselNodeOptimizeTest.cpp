@@ -7,6 +7,7 @@
 
 #include "core/base/TesselLogCapture.h"
 #include "core/base/TesselNetwork.h"
+#include "core/base/TesselUtils.h"
 #include "core/json/TesselJSON.h"
 #include "module/net/TestNetworkClient.h"
 
@@ -91,6 +92,16 @@ TEST_F(NodeOptimize, AStopEndsTheLookupsOfALongAnswer) {
     mService.stop();
     start(new TestNetworkClient("{}"))->await(1);
     EXPECT_THAT(mLog.take(), testing::Not(testing::Contains("host no..name9999 has no ip")));
+}
+
+TEST_F(NodeOptimize, WritesNoLinesOfTheServiceIntoTheLog) {
+    start(new TestNetworkClient(R"({"Result": {"NodeInfos": {
+        "a\nfake": [], "localhost": [{"IP": "1\u001b[31m"}], "no..name": []}}})"));
+    std::string log;
+    while (log.find("host no..name has no ip") == log.npos)
+        for (const std::string& line : mLog.take()) log += line;
+    EXPECT_THAT(log, testing::HasSubstr("'1 [31m' is no ip"));
+    EXPECT_FALSE(base::TesselUtils::hasControlBytes(log)) << log;
 }
 
 TEST_F(NodeOptimize, SendsNothingWithoutAService) {

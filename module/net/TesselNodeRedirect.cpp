@@ -107,7 +107,7 @@ void TesselNodeRedirect::onNetworkClientSuccess(int32_t, const char*, const char
     TESSEL_LOGD(this, "response: %s", textForLog(answers.toString()).c_str());
     const auto& host = *static_cast<const std::string*>(askedHost);
     for (const std::string& url : answers.keys()) {
-        TESSEL_LOGD(this, "url: %s", TesselURL::withoutCredentials(url).c_str());
+        TESSEL_LOGD(this, "url: %s", textForLog(url).c_str());
         if (!base::TesselUtils::equalsIgnoreCase(TesselURL(url).host, host)) {
             // It would lead the plays of that host, with their cookies, to a server of this one's choice.
             TESSEL_LOGW(this, "%s doesn't speak for this host", host.c_str());
@@ -130,7 +130,7 @@ void TesselNodeRedirect::onNetworkClientSuccess(int32_t, const char*, const char
 }
 
 void TesselNodeRedirect::onNetworkClientError(int32_t status, const char* message, void*) {
-    TESSEL_LOGE(this, "errorCode: %d, errorMsg: %s", status, message ? message : "");
+    TESSEL_LOGE(this, "errorCode: %d, errorMsg: %s", status, textForLog(message ? message : "").c_str());
 }
 
 void TesselNodeRedirect::store(CacheEntry entry) {

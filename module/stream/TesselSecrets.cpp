@@ -29,8 +29,8 @@ bool hideIn(TesselJSONArray& array, std::string_view name);
 
 bool hideIn(std::string& text, std::string_view name, int indent) {
     constexpr size_t kMinJson = 6;  // shorter ones hold no member
-    const bool isMeantAsJson = name.ends_with("sdk_params") || text.find_first_of("{}\"") != text.npos ||
-                               mentionsSecret(text);
+    const bool isMeantAsJson =
+        name.ends_with("sdk_params") || text.find_first_of("{}\"") != text.npos || mentionsSecret(text);
     if (text.size() < kMinJson || !isMeantAsJson) return false;
 
     const auto hide = [&](auto json) {
@@ -91,7 +91,12 @@ std::string hideSecrets(std::string text, int indent) {
     return text;
 }
 
-std::string textForLog(const std::string& text) { return hideCredentials(hideSecrets(text, kCompact)); }
+std::string textForLog(const std::string& text) {
+    std::string line = hideCredentials(hideSecrets(text, kCompact));
+    for (char& c : line)
+        if (base::TesselUtils::hasControlBytes({&c, 1})) c = ' ';
+    return line;
+}
 
 std::string jsonForLog(const std::string& text) {
     const bool isReadable = text.empty() || !TesselJSONObject(text).empty();

@@ -14,8 +14,8 @@ std::string hideSecrets(std::string text, int indent);
 // Any text with "user:password@" taken out of its addresses.
 std::string hideCredentials(std::string text);
 
-// A text of the host or a server without either, for a log line. Where the text must be a JSON object, the
-// second form shows nothing of any other.
+// A text of the host or a server without either, for a log line, of which it can't make several. Where the
+// text must be a JSON object, the second form shows nothing of any other.
 std::string textForLog(const std::string& text);
 std::string jsonForLog(const std::string& text);
 

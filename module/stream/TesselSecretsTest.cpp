@@ -32,6 +32,10 @@ TEST(Secrets, AreHiddenWhereNothingLooksLikeJson) {
     EXPECT_EQ(jsonForLog(R"({"a":"http://me:K@host"})"), R"({"a":"http://host"})");
 }
 
+TEST(Secrets, TextsOfOthersStayOnTheirLineOfTheLog) {
+    EXPECT_EQ(textForLog("1.2.3.4\r\n12-27 E Orvane: \x1b[31mfake"), "1.2.3.4  12-27 E Orvane:  [31mfake");
+}
+
 TEST(Secrets, AddressesLoseTheirUsers) {
     const std::string manyAts(1 << 20, '@');  // of an outsider's text, which may not take longer for it
     const std::pair<std::string, std::string> cases[] = {
