@@ -43,8 +43,8 @@ public:
     // Sets the pointer to null and returns at once. The player stops, which its observer is still told, and
     // is then deleted on a thread of the library, together with the host's objects that it owns. The
     // observer's destructor is thus the sign that nothing more will come and that the window is no longer
-    // used. Where the system refuses a thread this works on the caller's, or after a release inside a notice
-    // on one that a later create() gets.
+    // used. If the system has no thread left for that, release() may do it all before it returns. Inside a
+    // notice it can't: the player then goes when a later create() gets a thread.
     static void release(Orvane*& player);
 
     // ---- For the whole process; these work on the caller's thread.

@@ -69,11 +69,12 @@ enum OrvaneErrorCode : int32_t {
     OrvaneErrorCodeStream = -101,         // the stream has ended, or there is none
     OrvaneErrorCodeGivenUp = -103,        // the retries have ended; play() starts anew
     OrvaneErrorCodeDNS = -200,
-    OrvaneErrorCodeNetwork = -201,  // also an HTTP error status
+    OrvaneErrorCodeNetwork = -201,  // no network, or an HTTP status of 401 and above
     OrvaneErrorCodeDemux = -300,
     OrvaneErrorCodeDecode = -301,
     OrvaneErrorCodeRender = -302,
-    OrvaneErrorCodeOther = -999,
+    OrvaneErrorCodeOther =
+        -999,  // broken connections, silence, HTTP status 400 and lost redirects among them
 
     // Why the line was switched, in OrvaneObserver::onMainBackupSwitch. After an error it is ...General.
     OrvaneErrorCodeLineStalledOften = -100023,
