@@ -167,7 +167,7 @@ void OrvaneImpl::setSurface(void* window) {
         mPlayer.videoRender().setWindow(window);
     }
     const auto report = mPlayer.lockReport();
-    int64_t& enteredMs = report->play.startUp.preplayEnterRoomTimestamp;
+    int64_t& enteredMs = report->play.host.preplayEnterRoomTimestamp;
     if (enteredMs < 1 && mPlayer.properties().getInt("SarnexKeySetPreplayType", 0) == kPreplayBeforeRoom)
         enteredMs = calledMs;
     if (report->player.setSurfaceTime == 0) {
@@ -355,8 +355,8 @@ void OrvaneImpl::setMute(bool mute) {
             return;
         }
         mPlayer.facts.mute = mute;
-        mPlayer.lockReport()->player.muteAudio = mute;
         if (!mute) mPlayer.facts.play.mute = false;
+        mPlayer.lockReport()->player.muteAudio = mute;
         mPlayer.applyMute();
     });
 }
@@ -489,7 +489,7 @@ void OrvaneImpl::setUsingCellularNetwork(bool usingCellular, int32_t reason, con
     LOG_CALL(", usingCellularNetwork: %d", usingCellular);
     run([=, this, detail = copyOf(detail)] {
         mPlayer.state.usingCellularNetwork = usingCellular;
-        mPlayer.lockReport()->play.networkSwitch.askForCellular(reason, detail);
+        mPlayer.lockReport()->play.host.networkSwitch.askForCellular(reason, detail);
     });
 }
 
@@ -507,8 +507,8 @@ int32_t OrvaneImpl::switchToCellularNetwork(int32_t reason, const char* detail) 
         result = kNoNeed;
     }
     const auto report = mPlayer.lockReport();
-    report->play.networkSwitch.askForCellular(reason, orEmpty(detail));
-    report->play.networkSwitch.cellularResult = result;
+    report->play.host.networkSwitch.askForCellular(reason, orEmpty(detail));
+    report->play.host.networkSwitch.cellularResult = result;
     return result;
 }
 
@@ -519,7 +519,7 @@ int32_t OrvaneImpl::switchToDefaultNetwork(int32_t reason, const char* detail) {
     TESSEL_LOGW(mPlayer.id, "can not switch network");
     TESSEL_LOGW(mPlayer.id, "not using cellular network with wifi on, no need to switch");
     const auto report = mPlayer.lockReport();
-    auto& switches = report->play.networkSwitch;
+    auto& switches = report->play.host.networkSwitch;
     ++switches.tryTimes;
     switches.defaultReason = reason;
     switches.defaultDetail = orEmpty(detail);

@@ -119,7 +119,7 @@ void PlayControl::reopen(const char* callApi, int32_t sessionReason, const std::
 
     const int64_t waitMs =
         mPlayer.mediaPlayer->getLongOption(MEDIA_PLAYER_OPTION_WAIT_TIME_AFTER_FIRST_FRAME, 0);
-    mPlayer.logger().onResume();  // also where nothing was tried any more
+    mPlayer.logger().onResume();  // a switch ends a pause as well
     doStop(false, callApi);
     mPlayer.logger().setWaitTimeAfterFirstFrame(waitMs);
     mPlayer.play.isRetrying = true;
@@ -133,7 +133,7 @@ void PlayControl::reopen(const char* callApi, int32_t sessionReason, const std::
 void PlayControl::doPlay(int32_t sessionReason, int64_t timeMs) {
     const TesselScopeTimer timer(TesselScopeTimer::Unit::Us, TESSEL_LOG_INFO(mPlayer.id));
     const bool callByUser = sessionReason == kReasonHostPlay;
-    mPreparation.takeNextStream();
+    if (mPreparation.takeNextStream()) mPlayer.play.lastRenderDts = -1;  // its pictures are others
     if (!mayOpen(callByUser, timeMs)) return;
 
     const int64_t processStartMs = TesselTime::currentTimeMs();
@@ -191,7 +191,7 @@ void PlayControl::failOpen(const OrvaneError& error) {
 // No engine runs, so nothing will be retried before the host's next play.
 void PlayControl::giveUp(const OrvaneError& reported) {
     mPlayer.retry->reset();
-    mPlayer.logger().onPause();
+    mPlayer.logger().onGivenUp();
     mPlayer.setStatus(OrvaneStatusError);
     mPlayer.reportPendingResolutionSwitch(reported);
     mPlayer.reportStallEnd();

@@ -59,7 +59,11 @@ bool PlayPreparation::doSetStreamDataInfo(const std::string& text) {
     }
     TESSEL_LOGD(mPlayer.id, "%s", isSame ? "streamData is same" : "setStreamData success");
     if (isSame || mPlayer.play.userPlayed) return true;
-    if (!mPlayer.play.vvSessionId.empty()) mPlayer.forgetPlay();  // another stream was prepared for it
+    if (!mPlayer.play.vvSessionId.empty()) {  // another stream was prepared for it
+        auto saidByHost = mPlayer.lockReport()->play.host;
+        mPlayer.forgetPlay();
+        mPlayer.lockReport()->play.host = std::move(saidByHost);
+    }
     mPlayer.lockReport()->setStreamData(text);
     return true;
 }
@@ -105,16 +109,17 @@ void PlayPreparation::prepareNow(const std::string& settings, int64_t timeMs) {
     startPreIO(settings);
 }
 
-void PlayPreparation::takeNextStream() {
+bool PlayPreparation::takeNextStream() {
     PlayerContext::NextStream& next = mPlayer.next;
     next.prepareSettings.reset();
     if (next.resolution) mPlayer.config->setResolution(*std::exchange(next.resolution, std::nullopt), false);
     // What was refused is left for the host's next play, lest it end this one.
-    if (next.data.empty() || (mPlayer.play.userPlayed && !next.data.hasAnyStream())) return;
+    if (next.data.empty() || (mPlayer.play.userPlayed && !next.data.hasAnyStream())) return false;
     mPlayer.config->setStreamData(next.data);
     mPlayer.play.mainBackupSwitchCount = 0;
     mPlayer.lockReport()->setStreamData(next.data.getStreamInfo()->getStreamDataText());
     next.data = {};
+    return true;
 }
 
 void PlayPreparation::prepareNextStream() {

@@ -23,7 +23,7 @@ public:
     void setStartPlayResolution(OrvaneResolution resolution);
 
     // What was kept: for an open, and when the host has stopped the play before.
-    void takeNextStream();
+    bool takeNextStream();  // true when there was one
     void prepareNextStream();
 
     // For an open: runs the preparation's stages if anything has changed.

@@ -123,7 +123,8 @@ constexpr struct {
      }},
     {"SarnexKeySetCrossTalkInfo",
      [](Player& p, Text value) {
-         p.lockReport()->play.crossTalkInfo = summarizeCrossTalk(value, base::TesselTime::currentTimeMs());
+         p.lockReport()->play.host.crossTalkInfo =
+             summarizeCrossTalk(value, base::TesselTime::currentTimeMs());
      }},
 };
 

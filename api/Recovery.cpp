@@ -186,7 +186,7 @@ void Recovery::onRetryResolutionDegrade(bool alreadyDegraded) {
 
 void Recovery::onRetryReportOutside(const TesselErrorRecord&) {
     mPlayer.retry->reset();
-    if (mPlayer.session.failed) mPlayer.logger().onPause();  // nothing is tried before the host's next play
+    mPlayer.logger().onGivenUp();
     mPlayer.reportPlayerError(OrvaneError(OrvaneErrorCodeGivenUp));
     mPlayer.reportStallEnd();
 }

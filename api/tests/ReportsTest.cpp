@@ -149,8 +149,31 @@ TEST_F(Reports, TellOfEachAttemptThatTheServerRefused) {
     EXPECT_THAT(numbers("session_first_frame", "is_stream_received"), AllOf(SizeIs(attempts), Each(0)));
     EXPECT_THAT(numbers("session_start", "reason"), ElementsAre(-200000, -200004, -200004));
     EXPECT_EQ(end.getInt("code"), kNotFound);
+    EXPECT_EQ(end.getLong("error_recover_count"), 0);
     EXPECT_EQ(end.getInt("render_fail_type"), 3);
     EXPECT_EQ(end.getLong("play_time"), 0);
+}
+
+TEST_F(Reports, AStallEndsWhereItIsGivenUp) {
+    config.stallRetryTimeout = 500;
+    playSample();
+    ASSERT_TRUE(await({"event first_frame"}));
+    origin.setPace(0);
+    ASSERT_TRUE(await({"stall start", "event stall", "error -103", "stall end"}));
+    origin.setPace(1);
+    ASSERT_TRUE(await({"Playing"}));
+    EXPECT_EQ(stopAndReport().getLong("stall_time"), sum("stall", "stall_end") - sum("stall", "stall_start"));
+    EXPECT_EQ(journal->lines("stall start").size(), journal->events("stall").size());
+}
+
+TEST_F(Reports, KeepWhatTheHostSaidBeforeItPreparedAnotherStream) {
+    player->prepare(describe({"hd"}).c_str(), OrvaneResolutionHD, nullptr);
+    player->setUsingCellularNetwork(true, 5, "weak");
+    playSample();
+    ASSERT_TRUE(await({"event session_first_frame"}));
+    stopAndReport();
+    release();
+    EXPECT_EQ(last("session_stop").getInt("switch_cellular_reason"), 5);
 }
 
 TEST_F(Reports, ABrokenConnectionIsAStallAndASecondSession) {

@@ -339,6 +339,22 @@ TEST_F(UsedPlayer, ReportsTheStreamThatPlaysAndNoneThatIsSetMeanwhile) {
     EXPECT_THAT(server.requests().at(0).target, StartsWith("/main/sd"));
 }
 
+TEST_F(UsedPlayer, ShowsAllPicturesOfANewStreamThatARetryOpens) {
+    const char* settings = R"({"DroppingRepeatingDataEnabled": 1, "EnableFrameNotifyOpt": 0})";
+    playFirst(settings);
+    ASSERT_TRUE(await({"picture", "picture", "picture"}));
+    test::LiveOrigin server({.joinAfterMs = 1500});
+    player->setStreamDataInfo(describeAt(server, settings).c_str(), false);
+    engineSays(notice::kError, error::kReceiveFailed);
+    ASSERT_TRUE(await({"Preparing", "due picture"}));
+    const Lines lines = journal->lines();
+    const auto firstAfter = [&](auto place) {
+        return *std::find_if(place, lines.end(), [](const auto& line) { return line.starts_with("due"); });
+    };
+    const auto reopened = std::find(lines.rbegin(), lines.rend(), "Preparing").base();
+    EXPECT_EQ(firstAfter(reopened), firstAfter(lines.begin()));
+}
+
 TEST_F(UsedPlayer, BeginsANewPlayWithANewStreamAfterItHasGivenUp) {
     config.retryMaxCount = 0;
     player->setConfig(config);

@@ -191,11 +191,12 @@ bool TesselDNS::usePreRedirect(const std::string& url, Result& result) {
             TESSEL_LOGI(mInstanceId, "use pre 302 failed, redirectInfo: %s",
                         textForLog(info.toString()).c_str());
     }
+    const bool isUsable = info.useRedirectedIp == TesselNodeRedirect::kUsable;
     const int32_t port = info.port != 0 ? info.port : TesselNodeRedirect::kDefaultPort;
-    mConfig->getLoggerService().getPropertyBundle()->setRedirectInfo(info.useRedirectedIp, info.ip,
-                                                                     std::to_string(port));
+    mConfig->getLoggerService().getPropertyBundle()->setRedirectInfo(
+        info.useRedirectedIp, info.ip, isUsable ? std::to_string(port) : kNoText);
     mRedirectedIp.clear();
-    if (info.useRedirectedIp != TesselNodeRedirect::kUsable) return false;
+    if (!isUsable) return false;
 
     result.ip = mRedirectedIp = TesselUtils::removeSpaces(info.ip);
     result.newArgs = info.newArgs;

@@ -35,8 +35,9 @@ TEST(DNS, UsesAPreRedirectWithAnIPv4Address) {
         EXPECT_EQ(result.ip, c.ip);
         EXPECT_EQ(result.port, c.port);
         EXPECT_EQ(result.newArgs, *c.ip ? "k=v" : "");
-        EXPECT_EQ(player.config.getLoggerService().getPropertyBundle()->play.address.useRedirectedIp,
-                  c.reported);
+        const auto report = player.config.getLoggerService().getPropertyBundle();
+        EXPECT_EQ(report->play.address.useRedirectedIp, c.reported);
+        EXPECT_EQ(report->play.address.redirectedPort != "none", c.reported == 1);
     }
 }
 

@@ -176,8 +176,7 @@ void TesselLoggerPropertyBundle::setMetricsFromBrix(const std::string& json) {
 }
 
 void TesselLoggerPropertyBundle::setPreplayShow(int32_t value) {
-    if (value == 1 && play.startUp.preplayShowTime == 0)
-        play.startUp.preplayShowTime = TesselTime::currentTimeMs();
+    if (value == 1 && play.host.preplayShowTime == 0) play.host.preplayShowTime = TesselTime::currentTimeMs();
 }
 
 void TesselLoggerPropertyBundle::setAudioInfo(int32_t sampleRate, int32_t channels,

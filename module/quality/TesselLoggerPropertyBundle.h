@@ -109,6 +109,7 @@ struct TesselLoggerPropertyBundle {
 
         enum class DisplayModel { kInitial, kSmallWindow, kOther } displayModel = DisplayModel::kInitial;
         bool isInRoom = false;
+        bool isFirstPlay = false;  // some session has shown a frame
     } player;
 
     // From the preparation of a play to the host's stop.
@@ -123,7 +124,6 @@ struct TesselLoggerPropertyBundle {
         std::string sceneTags;
         std::string nqeInfo = kNoText;  // the network's quality, as JSON
         std::string transportType = kNoText;
-        std::string crossTalkInfo = kNoText;
         std::string serverExprTag;
         std::string serverExprId;
         int32_t isFreeFlow = 0;
@@ -134,6 +134,31 @@ struct TesselLoggerPropertyBundle {
         int32_t reportSessionStopToStop = 0;  // above 0: play_stop sums up the sessions
         bool uploadSessionSeries = false;
         base::TesselJSONObject h2Info;  // merged into events when the protocol is HTTP/2
+
+        // What the host says of the play, whatever stream it prepares for it.
+        struct Host {
+            std::string crossTalkInfo = kNoText;
+            int64_t preplayEnterRoomTimestamp = -1;
+            int64_t preplayShowTime = 0;
+
+            struct NetworkSwitch {
+                int32_t tryTimes = 0;
+                int32_t cellularReason = -1;
+                std::string cellularDetail;
+                int32_t cellularResult = 1;
+                int32_t defaultReason = -1;
+                std::string defaultDetail;
+                int32_t defaultResult = 1;
+                int64_t cellularTotalDownloadSize = 0;
+                int64_t cellularPlayTime = 0;
+
+                void askForCellular(int32_t reason, const std::string& detail) {
+                    ++tryTimes;
+                    cellularReason = reason;
+                    cellularDetail = detail;
+                }
+            } networkSwitch;
+        } host;
 
         struct Address {
             TesselFormat playFormat = TesselFormat::FLV;
@@ -190,8 +215,6 @@ struct TesselLoggerPropertyBundle {
             int32_t prepareErrorCode = -1;
             int32_t preIoErrorCode = -1;
             int32_t preBackErrorCode = -1;
-            int64_t preplayEnterRoomTimestamp = -1;
-            int64_t preplayShowTime = 0;
             int64_t firstFramePreplayWaitCost = 0;
             int32_t triggerType = -1;
             int32_t firstFrameRetryCount = 0;
@@ -200,7 +223,6 @@ struct TesselLoggerPropertyBundle {
         } startUp;
         bool hasFirstFrame = false;
         int64_t firstFrameTimestamp = 0;  // retries leave it alone; steers the play: bitrates stay at first
-        bool isFirstPlay = false;         // some session has shown a frame
 
         struct PullRestart {
             std::string cmd;
@@ -432,24 +454,6 @@ struct TesselLoggerPropertyBundle {
             int64_t httpSubstreamSize = 0;
             TesselSeries<std::string, 10> p2pFlvDetailList;  // each has half a kilobyte
         } ferrio;
-
-        struct NetworkSwitch {
-            int32_t tryTimes = 0;
-            int32_t cellularReason = -1;
-            std::string cellularDetail;
-            int32_t cellularResult = 1;
-            int32_t defaultReason = -1;
-            std::string defaultDetail;
-            int32_t defaultResult = 1;
-            int64_t cellularTotalDownloadSize = 0;
-            int64_t cellularPlayTime = 0;
-
-            void askForCellular(int32_t reason, const std::string& detail) {
-                ++tryTimes;
-                cellularReason = reason;
-                cellularDetail = detail;
-            }
-        } networkSwitch;
 
         // What the encoder says in the stream's SEI.
         struct Sei {

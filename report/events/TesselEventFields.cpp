@@ -386,7 +386,7 @@ SHARED_GROUP(kOpenDetails,
     FIELD("container_fps", s.play.video.containerFps),
     FIELD("set_surface_time", s.player.setSurfaceTime),
     FIELD("set_surface_cost", s.player.setSurfaceCost),
-    FIELD("preplay_enter_room_timestamp", s.play.startUp.preplayEnterRoomTimestamp));
+    FIELD("preplay_enter_room_timestamp", s.play.host.preplayEnterRoomTimestamp));
 
 SHARED_GROUP(kRtcMilestones,
     FIELD("player_dns_analysis_end", s.play.rtc.dnsTimeStamp),

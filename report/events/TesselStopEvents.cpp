@@ -59,8 +59,8 @@ constexpr Field kSessionResult[] = {
 };
 
 constexpr Field kCellular[] = {
-    FIELD("cellular_total_download_size", s.play.networkSwitch.cellularTotalDownloadSize),
-    FIELD("cellular_play_time", s.play.networkSwitch.cellularPlayTime),
+    FIELD("cellular_total_download_size", s.play.host.networkSwitch.cellularTotalDownloadSize),
+    FIELD("cellular_play_time", s.play.host.networkSwitch.cellularPlayTime),
 };
 
 constexpr Field kSessionTimes[] = {
@@ -83,12 +83,12 @@ constexpr Field kSessionDetails[] = {
     FIELD("total_download_size", s.log.totalDownloadSize),
     FIELD("network_timeout", s.play.networkTimeout),
 
-    FIELD("switch_cellular_reason", s.play.networkSwitch.cellularReason),
-    FIELD("switch_cellular_detail", s.play.networkSwitch.cellularDetail),
-    FIELD("switch_cellular_result", s.play.networkSwitch.cellularResult),
-    FIELD("switch_default_reason", s.play.networkSwitch.defaultReason),
-    FIELD("switch_default_detail", s.play.networkSwitch.defaultDetail),
-    FIELD("switch_default_result", s.play.networkSwitch.defaultResult),
+    FIELD("switch_cellular_reason", s.play.host.networkSwitch.cellularReason),
+    FIELD("switch_cellular_detail", s.play.host.networkSwitch.cellularDetail),
+    FIELD("switch_cellular_result", s.play.host.networkSwitch.cellularResult),
+    FIELD("switch_default_reason", s.play.host.networkSwitch.defaultReason),
+    FIELD("switch_default_detail", s.play.host.networkSwitch.defaultDetail),
+    FIELD("switch_default_result", s.play.host.networkSwitch.defaultResult),
 
     FIELD("initial_play_time", s.play.displayTimes.initial),
     FIELD("small_window_play_time", s.play.displayTimes.smallWindow),
@@ -107,7 +107,7 @@ constexpr Field kSessionRenderStalls[] = {
 
 constexpr Field kSessionOnly[] = {
     FIELD("stop_time", s.now),
-    FIELD("is_first_play", s.play.isFirstPlay),
+    FIELD("is_first_play", s.player.isFirstPlay),
     FIELD("svc_play", s.play.svcPlay),
     FIELD("sdk_params", s.play.sdkParams),
 };
@@ -115,7 +115,7 @@ constexpr Field kSessionOnly[] = {
 constexpr Field kMergedSessionOnly[] = {
     FIELD("session_stop_time", s.now),
     FIELD("session_stop_duration_time", s.now - s.identity.startTime),
-    FIELD("session_stop_is_first_play", int{s.play.isFirstPlay}),
+    FIELD("session_stop_is_first_play", int{s.player.isFirstPlay}),
     FIELD("session_stop_enable_low_latency_flv", s.play.buffering.enableLowLatencyFlv),
     FIELD("session_stop_live_stream_session_id", s.play.sessionId),
     FIELD("http_substream_size", ifProxied(s, s.play.ferrio.httpSubstreamSize)),
@@ -336,7 +336,7 @@ constexpr Field kPlayNetwork[] = {
     FIELD("real_time_tavro_ip", s.play.dns.realTimeTavroIp),
     FIELD("tavro_schedule_status", s.params->TavroScheduleStatus.value()),
     FIELD("has_switched_network", 0),
-    FIELD("switch_network_try_times", s.play.networkSwitch.tryTimes),
+    FIELD("switch_network_try_times", s.play.host.networkSwitch.tryTimes),
     FIELD("switch_network_succeed_times", 0),
     FIELD("is_change_network_type", false),
     FIELD("degrade_for_net_change", false),
@@ -403,7 +403,7 @@ constexpr Field kPlayAudio[] = {
     FIELD("has_open_third_pub_audio_balance_by_sei", s.play.loudness.hasOpenThirdPubAudioBalanceBySei),
     FIELD("has_skip_audio_balance_bysei", s.play.loudness.hasSkipAudioBalanceBySei),
     FIELD("silent_voice_event", silentStretches(s)),
-    FIELD_IF(s.play.crossTalkInfo != kNoText, "cross_talk_info", s.play.crossTalkInfo),
+    FIELD_IF(s.play.host.crossTalkInfo != kNoText, "cross_talk_info", s.play.host.crossTalkInfo),
     FIELD("audioWaterMarkEnable", int{s.log.enableAudioWaterMark == 1}),
     FIELD_IF(s.log.enableAudioWaterMark == 1, "audioWaterMarkInitOK", s.log.audioWaterMarkInitOk),
     FIELD_IF(s.log.enableAudioWaterMark == 1, "audioWaterMarkWoking", s.log.audioWaterMarkWorking),

@@ -93,7 +93,7 @@ void TesselLiveLoggerV2::onSessionStart(const std::string& playUrl, int32_t reas
     s->play.sessionId =
         reason == kPlayedByHost ? s->play.liveVvSessionId : makeSessionId(s->player.vvSessionId, idVersion);
     s->identity = {.sessionId = s->play.sessionId,
-                   .lastSessionId = s->identity.sessionId,
+                   .lastSessionId = std::exchange(s->lastSessionId, s->play.sessionId),
                    .sessionCount = s->play.sessions.count,
                    .reason = reason,
                    .startTime = startTime,

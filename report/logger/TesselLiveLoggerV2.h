@@ -92,10 +92,12 @@ public:
     void onIllegalCall(const std::string& apiName);
     void onCallNotInMainThread(const std::string& apiName);
 
-    // A time in which the player tries nothing: the host has paused it, or it has given up. It may lie within
-    // a stall or the recovery from an error, but is no part of them.
+    // A pause by the host. It may lie within a stall or the recovery from an error, but is no part of them.
     void onPause();
     void onResume();
+
+    // The host is told so: the stall ends there, and no error was recovered from.
+    void onGivenUp();
 
     // Stalls. A buffering stall counts only after the first frame, and stays open across a reopen.
     void onStallStart(int32_t code, bool isAfterFirstFrame);

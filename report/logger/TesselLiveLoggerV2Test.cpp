@@ -78,6 +78,17 @@ TEST(Logger, RatesTheVideoOfEachEngineByItsOwnPosition) {
     EXPECT_THAT(player.numbers("playing", "video_rate"), ElementsAre(1000, 400));
 }
 
+TEST(Logger, RemembersEarlierPlaysOfItsPlayer) {
+    TestLoggedPlayer player;
+    player.play();
+    player.showFirstFrame();
+    player.stop();
+    player.play();
+    player.stop();
+    EXPECT_EQ(player.last("session_start").getString("last_session_id"), "first");
+    EXPECT_TRUE(player.last("session_stop").getBool("is_first_play")) << "a frame was shown before";
+}
+
 TEST(Logger, AnEngineThatNoLongerAnswersTakesNothingBack) {
     TestLoggedPlayer player;
     player.play();

@@ -14,12 +14,11 @@ void takeFirstFrame(TesselLoggerState& s, int64_t time) {
     s.snapshot(Snapshot::kFirstFrame);
 
     // A frame that was decoded ahead has waited for the viewer.
-    auto& startUp = s.play.startUp;
-    const int64_t waitMs = timeBetween(s.log.firstVideoFrameDecodeEnd, startUp.preplayEnterRoomTimestamp);
+    const int64_t enteredMs = s.play.host.preplayEnterRoomTimestamp;
+    const int64_t waitMs = timeBetween(s.log.firstVideoFrameDecodeEnd, enteredMs);
     if (waitMs <= 0) return;
-    startUp.firstFramePreplayWaitCost = waitMs;
-    TESSEL_LOGI(s.id, "preplay enter room at: %ld, wait cost: %ld", startUp.preplayEnterRoomTimestamp,
-                waitMs);
+    s.play.startUp.firstFramePreplayWaitCost = waitMs;
+    TESSEL_LOGI(s.id, "preplay enter room at: %ld, wait cost: %ld", enteredMs, waitMs);
 }
 
 // The stream's timestamps may begin anywhere, so the playing report counts from the position of this frame.
@@ -41,7 +40,7 @@ void reportSessionFirstFrame(TesselLoggerState& s) {
         TESSEL_LOGE(s.id, "miss SessionBundle, something wrong");
         return;
     }
-    s.identity.hasFirstFrame = s.play.isFirstPlay = true;
+    s.identity.hasFirstFrame = s.player.isFirstPlay = true;
     if (s.play.firstPlaySessionId.empty())
         s.play.firstPlaySessionId = s.identity.sessionId.empty() ? kNoText : s.identity.sessionId;
     s.session.succElapse = s.session.firstFrameRenderEnd - s.identity.startTime;

@@ -84,6 +84,12 @@ void TesselLiveLoggerV2::onResume() {
     if (s->play.errors.isRecovering) s->play.errors.recoverStartTime += pausedMs;
 }
 
+void TesselLiveLoggerV2::onGivenUp() {
+    const auto s = lock();
+    if (s->play.stall.isOpen) onStallEnd(kStoppedInStall);
+    s->play.errors.isRecovering = false;
+}
+
 void TesselLiveLoggerV2::onStallStart(int32_t code, bool isAfterFirstFrame) {
     const auto s = lock();
     s->play.errors.code = TesselErrorRecord::kStall;

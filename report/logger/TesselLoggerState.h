@@ -83,6 +83,7 @@ struct TesselLoggerState : TesselLoggerPropertyBundle, TesselLoggerPlayRecord {
 
     TesselHeldStops heldStops{id};
     TesselFrameDelayMetrics frameDelays;
+    std::string lastSessionId = kNoText;
 };
 
 }  // namespace tesselplayer::module

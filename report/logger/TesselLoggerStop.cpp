@@ -57,7 +57,7 @@ bool closeSession(TesselLoggerState& s, int64_t now) {
             timeBetween(std::max(s.play.stall.start, session.start), s.waitedUntil(now)));
     session.renderFailType = s.renderFailType(session.firstFrameRenderEnd, session.firstAudioFrameEnd);
 
-    auto& network = s.play.networkSwitch;
+    auto& network = s.play.host.networkSwitch;
     if ((s.play.transportType == "cellular" && network.defaultReason == -1) || network.cellularReason != -1) {
         network.cellularTotalDownloadSize += s.log.totalDownloadSize;
         network.cellularPlayTime += playTime;
