@@ -30,8 +30,9 @@ public:
     // Once for each opening of the stream.
     virtual void onFirstAudioFrameRender(Orvane*, bool /*isFirstFrame*/) {}
 
-    // The player waits for data or reconnects: the time to show a spinner. Each start has one end: when
-    // playing goes on, after OrvaneErrorCodeGivenUp, or when the host stops the player.
+    // The player waits for data or reconnects: the time to show a spinner, as is the first opening, which is
+    // no stall. Each start has one end: when playing goes on, after OrvaneErrorCodeGivenUp, or when the host
+    // stops the player.
     virtual void onStallStart(Orvane*) {}
     virtual void onStallEnd(Orvane*) {}
     // Afterwards: for how long the picture stood still, or the sound was missing.
@@ -56,7 +57,8 @@ public:
     virtual void onStatistics(Orvane*, const OrvaneStatistics&) {}
     virtual void onReservedA(Orvane*, int64_t) {}
 
-    // On the video thread, when the picture is due; the player is null. See Orvane::enableVideoFrameObserver.
+    // On the video thread, when the picture is due; the player is null. What gets late meanwhile is left out.
+    // See Orvane::enableVideoFrameObserver.
     virtual void onRenderVideoFrame(Orvane*, const OrvaneVideoFrame&) {}
     // These and the two device notices: see Orvane::enableAudioFrameObserver.
     virtual void onRenderAudioFrame(Orvane*, const OrvaneAudioFrame&) {}
@@ -67,7 +69,7 @@ public:
     virtual void onAudioDeviceClose(Orvane*) {}  // not after a stop
     virtual void onReservedC(Orvane*) {}
 
-    // A quality event as JSON text. Any thread.
+    // A quality event as JSON text of many lines. Any thread.
     virtual void onMonitorLog(Orvane*, const char* /*content*/, const char* /*type*/) {}
     // The player moves to another resolution by itself, after stalls or a decoder's failure.
     virtual void onResolutionDegrade(Orvane*, const OrvaneResolution&) {}
