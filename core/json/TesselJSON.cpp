@@ -130,6 +130,20 @@ void fillIn(Json& target, const Json& source) {
     }
 }
 
+bool replaceIn(Json& value, std::string_view ownName, const TesselJSONValue::Replace& replace) {
+    bool hasReplaced = false;
+    const auto visit = [&](std::string_view owner, std::string_view name, Json& inner) {
+        auto text = replace(owner, name, inner.get_ptr<const std::string*>());
+        hasReplaced |= text || replaceIn(inner, name, replace);
+        if (text) inner = std::move(*text);
+    };
+    if (auto* members = value.get_ptr<Json::object_t*>())
+        for (auto& [name, member] : *members) visit(ownName, name, member);
+    if (auto* elements = value.get_ptr<Json::array_t*>())
+        for (Json& element : *elements) visit("", ownName, element);
+    return hasReplaced;
+}
+
 }  // namespace
 
 Json& TesselJSONAccess::write(TesselJSONValue& value) {
@@ -182,6 +196,10 @@ void TesselJSONValue::clear() {
         *this = TesselJSONValue(nullptr, &emptyArray());
     else
         TesselJSONAccess::write(*this).clear();
+}
+
+bool TesselJSONValue::replaceInside(std::string_view ownName, const Replace& replace) {
+    return replaceIn(TesselJSONAccess::write(*this), ownName, replace);
 }
 
 // --- Objects

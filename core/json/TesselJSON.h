@@ -4,6 +4,8 @@
 #include <concepts>
 #include <cstddef>
 #include <cstdint>
+#include <functional>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -33,6 +35,12 @@ public:
     bool empty() const;
     explicit operator bool() const { return !empty(); }
     void clear();
+
+    // Offers all values inside, from the outside in, and puts the texts that are answered in their place. An
+    // element goes by its array's name and has no owner. False when nothing was replaced.
+    using Replace = std::function<std::optional<std::string>(std::string_view owner, std::string_view name,
+                                                             const std::string* text)>;  // null: no text
+    bool replaceInside(std::string_view ownName, const Replace& replace);
 
 protected:
     struct Document;

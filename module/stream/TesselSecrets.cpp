@@ -1,6 +1,8 @@
 #include "module/stream/TesselSecrets.h"
 
+#include <optional>
 #include <string_view>
+#include <utility>
 
 #include "core/base/TesselUtils.h"
 #include "core/json/TesselJSON.h"
@@ -23,9 +25,14 @@ bool mentionsSecret(std::string_view text) {
     return has("secret_key") || has("AccessKey") || (has("common") && has("header"));
 }
 
-// These answer whether they changed anything. The name is that of the member which holds the value.
-bool hideIn(TesselJSONObject& object, std::string_view name);
-bool hideIn(TesselJSONArray& array, std::string_view name);
+// The name is that of the member which holds the text.
+bool hideIn(std::string& text, std::string_view name, int indent);
+
+std::optional<std::string> hide(std::string_view owner, std::string_view name, const std::string* text) {
+    if (isSecret(owner, name)) return "***";
+    std::string inner = text ? *text : "";
+    return hideIn(inner, name, kCompact) ? std::optional(std::move(inner)) : std::nullopt;
+}
 
 bool hideIn(std::string& text, std::string_view name, int indent) {
     constexpr size_t kMinJson = 6;  // shorter ones hold no member
@@ -33,55 +40,18 @@ bool hideIn(std::string& text, std::string_view name, int indent) {
         name.ends_with("sdk_params") || text.find_first_of("{}\"") != text.npos || mentionsSecret(text);
     if (text.size() < kMinJson || !isMeantAsJson) return false;
 
-    const auto hide = [&](auto json) {
+    const auto rewrite = [&](auto json) {
         if (json.empty())
             text = TesselJSONObject::describeFault(text);
-        else if (hideIn(json, name) || mentionsSecret(text))  // also in a member that a later one replaced
+        // It may also stand in a member that a later one has replaced.
+        else if (json.replaceInside(name, hide) || mentionsSecret(text))
             text = json.toString(indent);
         else
             return false;
         return true;
     };
-    return base::TesselUtils::firstNonSpace(text) == '[' ? hide(TesselJSONArray(text))
-                                                         : hide(TesselJSONObject(text));
-}
-
-bool hideIn(TesselJSONArray& array, std::string_view name) {
-    bool changed = false;
-    const auto hide = [&](size_t i, auto value, auto... indent) {
-        if (hideIn(value, name, indent...)) changed |= array.set(i, std::move(value));
-    };
-    for (size_t i = 0; i < array.size(); ++i) {
-        if (array.isArray(i))
-            hide(i, array.optJSONArray(i));
-        else if (array.isObject(i))
-            hide(i, array.optJSONObject(i));
-        else if (array.isString(i))
-            hide(i, array.optString(i, ""), kCompact);
-    }
-    return changed;
-}
-
-bool hideIn(TesselJSONObject& object, std::string_view name) {
-    bool changed = false;
-    const auto hide = [&](const std::string& key, auto value, auto... indent) {
-        if (!hideIn(value, key, indent...)) return;
-        object.put(key, std::move(value));
-        changed = true;
-    };
-    for (const std::string& key : object.keys()) {
-        if (isSecret(name, key)) {
-            object.put(key, "***");
-            changed = true;
-        } else if (object.isArray(key)) {
-            hide(key, object.optJSONArray(key));
-        } else if (object.isObject(key)) {
-            hide(key, object.optJSONObject(key));
-        } else if (object.isString(key)) {
-            hide(key, object.optString(key, ""), kCompact);
-        }
-    }
-    return changed;
+    return base::TesselUtils::firstNonSpace(text) == '[' ? rewrite(TesselJSONArray(text))
+                                                         : rewrite(TesselJSONObject(text));
 }
 
 }  // namespace
