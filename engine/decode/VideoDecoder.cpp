@@ -13,7 +13,7 @@ namespace {
 constexpr char kLogFile[] = "video_decoder";
 
 constexpr int32_t kQueuedFrames = 3;
-constexpr int64_t kDefaultFrameMs = 40, kMaxFrameMs = 5000;
+constexpr int64_t kDefaultFrameMs = 40;
 
 // A lost picture takes with it all that refer to it, up to the next key frame. From there on, and at the
 // beginning, a loss tells that the stream can't be decoded.
@@ -132,7 +132,7 @@ void VideoDecoder::onFrame(AVFrame* frame) {
     if (next != format()) announce(next);
 
     const int64_t stepMs = frame->pts - std::exchange(mLastPts, frame->pts);
-    frame->*kFrameDuration = stepMs > 0 && stepMs <= kMaxFrameMs ? stepMs : kDefaultFrameMs;
+    frame->*kFrameDuration = stepMs > 0 && stepMs <= kLongestStepMs ? stepMs : kDefaultFrameMs;
     mLoss.ms -= std::min(frame->*kFrameDuration, kMostMadeUpMs);
     if (mLoss.ms <= 0) mLoss = {};
     AVBuffer* buffer = mFrames->take(AVBuffer::kVideoFrame);

@@ -3,14 +3,12 @@
 #include <cstdlib>
 
 #include "engine/demux/LibraryObjects.h"
+#include "engine/player/AVClock.h"
 #include "runtime/engine/StreamParameter.h"
 
 namespace com::zq::qxm::player {
 
 namespace {
-
-// A longer step from one packet to the next is a jump of the time stamps, and no time that plays.
-constexpr int64_t kMaxStepMs = 5000;
 
 int64_t bitsPerSecond(int64_t bytes, int64_t ms) { return bytes * 8 * 1000 / ms; }
 
@@ -55,13 +53,13 @@ void FormaterTrack::announce(const TrackFormat& next) {
 
 void FormaterTrack::mendPts(AVPacket* packet) const {
     constexpr int64_t kMostReordered = 16;  // pictures
-    if (std::abs(packet->pts - packet->dts) > kMaxStepMs + kMostReordered * mStepMs)
+    if (std::abs(packet->pts - packet->dts) > kLongestStepMs + kMostReordered * mStepMs)
         packet->pts = packet->dts;
 }
 
 void FormaterTrack::measure(AVPacket* packet) {
     const int64_t stepMs = packet->dts - lastDts.value_or(packet->dts);
-    if (stepMs >= 0 && stepMs <= kMaxStepMs) mStepMs = stepMs;
+    if (stepMs >= 0 && stepMs <= kLongestStepMs) mStepMs = stepMs;
     packet->duration = mStepMs;
     lastDts = packet->dts;
 

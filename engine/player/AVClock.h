@@ -12,6 +12,8 @@ namespace com::zq::qxm::player {
 inline constexpr int64_t kSoundDrivesForMs = 500;
 // A later picture is left out for the next one, where the settings don't say otherwise.
 inline constexpr int64_t kLatePictureMs = 40;
+// From one picture to the next. A longer step is a jump of the time stamps, and no time that plays.
+inline constexpr int64_t kLongestStepMs = 5000;
 
 // Any thread may use it. Times are milliseconds; `nowMs` is monotonic.
 class AVClock : public plinthkit::BaseRef {

@@ -1,12 +1,12 @@
 #include "engine/player/playback/StreamLane.h"
 
+#include "engine/player/AVClock.h"
 #include "engine/player/AVNode.h"
 
 namespace com::zq::qxm::player {
 
 namespace {
 
-constexpr int64_t kLongestFrameMs = 5000;  // a larger distance is a jump
 constexpr int32_t kChangeFlag = 1;
 
 }  // namespace
@@ -70,7 +70,7 @@ void StreamLane::pass() {
     if (isFrame(*buffer)) {
         const int64_t pts = buffer->getInt64Value(key::kPts, 0);
         const int64_t distance = pts - mRun.lastPts.value_or(pts);
-        if (distance > 0 && distance <= kLongestFrameMs) mFrameDurationMs = distance;
+        if (distance > 0 && distance <= kLongestStepMs) mFrameDurationMs = distance;
         mRun.lastPts = pts;
     } else if (packCode(*buffer) == pack::kParameter) {
         keepParameter(buffer->clone());
