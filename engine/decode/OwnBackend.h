@@ -10,13 +10,14 @@ class OwnBackend : public CodecBackend {
 protected:
     explicit OwnBackend(NalFraming framing) : mFraming(std::move(framing)) {}
 
-    // Valid until the next call; empty when a length in the packet is wrong.
+    // Valid until the next call. A picture whose end is lost may still serve those that refer to it.
     Bytes toAnnexB(const AVPacket& packet, bool withParameterSets) {
         mAccessUnit.clear();
         // A decoder that refuses the packet's own would fall back on these.
         if (withParameterSets && mFraming.sequenceSetsIn(bytesOf(packet)).empty())
             mAccessUnit = mFraming.parameterSets();
-        return mFraming.appendAnnexB(bytesOf(packet), &mAccessUnit) ? Bytes(mAccessUnit) : Bytes();
+        mFraming.appendAnnexB(bytesOf(packet), &mAccessUnit);
+        return mAccessUnit;
     }
 
     // Hands on mFrame, whose planes belong to the picture. The picture is deleted with the frame's last

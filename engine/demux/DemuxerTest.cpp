@@ -828,6 +828,7 @@ TEST(NalFraming, FindsSeiMessagesAndChecksEveryLength) {
         EXPECT_EQ(messages, c.messages);
         std::vector<uint8_t> annexB;
         EXPECT_EQ(framing->appendAnnexB(toBytes(c.packet), &annexB), c.isWhole);
+        EXPECT_TRUE(asText(annexB).ends_with(c.packet.substr(c.packet.size() - 4)));  // also of a cut one
     }
     EXPECT_FALSE(NalFraming::parse(CodecId::kH264, toBytes("\1\x64\0\x1F\xFF\xE1\0\x09short"s)));
 }

@@ -124,7 +124,13 @@ bool NalFraming::forEachUnit(Bytes packet, const std::function<void(Bytes)>& vis
 }
 
 bool NalFraming::appendAnnexB(Bytes packet, std::vector<uint8_t>* out) const {
-    return forEachUnit(packet, [out](Bytes unit) { appendUnit(unit, out); });
+    Bytes rest = packet;
+    const bool isWhole = forEachUnit(packet, [&](Bytes unit) {
+        appendUnit(unit, out);
+        rest = packet.subspan(unit.data() + unit.size() - packet.data());
+    });
+    if (!isWhole && rest.size() >= mLengthSize + kMinUnitSize) appendUnit(rest.subspan(mLengthSize), out);
+    return isWhole;
 }
 
 std::vector<uint8_t> NalFraming::parameterSetsIn(Bytes packet) const {

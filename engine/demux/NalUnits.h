@@ -18,7 +18,7 @@ public:
 
     // False when a length reaches beyond the packet; the units before it have been visited.
     bool forEachUnit(Bytes packet, const std::function<void(Bytes)>& visit) const;
-    // Appends the packet with start codes.
+    // Appends the packet with start codes. The same, but the unit that was cut is there as far as it goes.
     bool appendAnnexB(Bytes packet, std::vector<uint8_t>* out) const;
     const std::vector<uint8_t>& parameterSets() const { return mParameterSets; }  // with start codes
     // Those that the packet itself has, in the same form, and of these the ones that tell the pictures'
