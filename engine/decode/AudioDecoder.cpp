@@ -5,7 +5,7 @@ namespace com::zq::qxm::player {
 namespace {
 
 constexpr int32_t kQueuedFrames = 9, kMaxQueuedFrames = 1000;
-constexpr int32_t kMaxFailures = 3;
+constexpr int32_t kMaxFailures = 50;  // about a second: a segment that was cut short spoils a few
 
 void stampIfAwaited(std::atomic<int64_t>& time) {
     if (time == 0) time = av_gettime_wallclock_ms();

@@ -29,6 +29,7 @@ constexpr uint32_t kVvcStreamType = 0x33;  // in MPEG-TS
 constexpr char kMediaFormats[] = "mpegts,aac,mp3", kSubtitleFormats[] = "webvtt,srt,ass";
 constexpr int64_t kMaxSubtitleBytes = 4 << 20, kMaxSilentBytes = 32 << 20;
 constexpr int kMaxStreams = 64;
+constexpr unsigned kMaxIndexBytes = 16 << 20;
 constexpr std::chrono::seconds kLongestIndexing{3};
 
 bool isVvcInMp4(const AVStream& stream) {
@@ -137,8 +138,7 @@ int32_t LibraryDemuxer::open() {
     // Probing delays the first picture. It is needed only for a file's duration, for missing headers, and for
     // sound without a container, whose times count from frame to frame.
     const bool lacksDuration = mSource->isSeekable() && mInput->duration <= 0;
-    const bool lacksTimes = mInput->iformat->flags & AVFMT_GENERIC_INDEX;
-    if (lacksDuration || lacksTimes || mInput->nb_streams == 0) avformat_find_stream_info(mInput, nullptr);
+    if (lacksDuration || lacksTimes() || mInput->nb_streams == 0) avformat_find_stream_info(mInput, nullptr);
     chooseTracks();
     if (std::ranges::count(mExpects, true) == 0)
         return mSourceFailure != 0 ? mSourceFailure : error::kInvalidData;
@@ -177,6 +177,8 @@ int32_t LibraryDemuxer::openInput(bool isMp4, int flags) {
     mIo = std::make_unique<Io>(*this);
     mInput->pb = mIo->context();
     mInput->flags |= flags;
+    // Of sound without a container the library keeps each frame's place. It would thin them out after 17 min.
+    if (mSource->isSeekable()) mInput->max_index_size = kMaxIndexBytes;
     mInput->interrupt_callback = mContext.libraryInterrupt();
     mInput->io_open = [](AVFormatContext*, AVIOContext**, const char*, int, AVDictionary**) {
         return AVERROR(EPERM);
@@ -290,6 +292,9 @@ void LibraryDemuxer::stamp(AVPacket* packet, int32_t kind) {
 
 // Only MP4 tells where its samples and key frames are.
 bool LibraryDemuxer::isIndexed() const { return strstr(mInput->iformat->name, "mp4") != nullptr; }
+
+// Sound without a container.
+bool LibraryDemuxer::lacksTimes() const { return mInput->iformat->flags & AVFMT_GENERIC_INDEX; }
 
 AVStream& LibraryDemuxer::streamOf(int32_t kind) const { return *mInput->streams[mStreams[kind]]; }
 

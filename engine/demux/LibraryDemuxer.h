@@ -43,6 +43,7 @@ private:
 
     // Times, in LibraryDemuxerSeek.cpp.
     void measure();
+    int64_t extrapolatedMs();
     int64_t lastTimeMs();
     bool isCutShort();
     int32_t seekTrack(int32_t kind, int64_t timeMs);
@@ -52,6 +53,7 @@ private:
 
     AVStream& streamOf(int32_t kind) const;
     bool isIndexed() const;
+    bool lacksTimes() const;
 
     const InputContext& mContext;
     std::unique_ptr<ByteSource> mSource;

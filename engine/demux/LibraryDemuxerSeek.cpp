@@ -13,11 +13,19 @@ extern "C" {
 
 namespace com::zq::qxm::player {
 
+namespace {
+
+constexpr int64_t kMeasuredBytes = 512 * 1024;
+
+}  // namespace
+
 // Finds out from when to when the tracks last. The container's own figures leave out how late they begin.
 void LibraryDemuxer::measure() {
     const bool isFile = mSource->isSeekable() && !(mInput->flags & AVFMT_FLAG_IGNIDX);
     int64_t startMs = kMaxTimeMs, endMs = -kMaxTimeMs;
-    bool knowsTracks = isFile;
+    // Of sound without a container the library guesses the duration from the first frames.
+    const bool isGuessed = mInput->duration_estimation_method == AVFMT_DURATION_FROM_BITRATE;
+    bool knowsTracks = isFile && !isGuessed;
     for (int32_t kind = 0; kind < kMediaKinds && knowsTracks; ++kind) {
         if (mStreams[kind] < 0) continue;
         const AVStream& stream = streamOf(kind);
@@ -34,17 +42,34 @@ void LibraryDemuxer::measure() {
     } else if (mInput->duration > 0 && isFile) {
         if (mInput->start_time != AV_NOPTS_VALUE) mStartMs = toMs(mInput->start_time, AV_TIME_BASE_Q);
         mDurationMs = toMs(mInput->duration, AV_TIME_BASE_Q);
-        if (!isIndexed()) mDurationMs = std::max(mDurationMs, lastTimeMs());
+        if (isGuessed)
+            mDurationMs = extrapolatedMs();
+        else if (!isIndexed())
+            mDurationMs = std::max(mDurationMs, lastTimeMs());
     }
     mDurationMs = std::min<int64_t>(mDurationMs, INT32_MAX);
     if (mDurationMs == 0 || mFormats[AVSource::kSubtitle]) mStartMs = 0;
 }
 
+// From the beginning: only there does the library know the times, and it keeps all that it makes up.
+int64_t LibraryDemuxer::extrapolatedMs() {
+    const PacketPtr packet = makePacket();
+    int64_t lastMs = 0, position = 0;
+    seekToByte(0);
+    int32_t result = 0;
+    for (; position < kMeasuredBytes && (result = readNext(packet.get())) == kPacket;
+         av_packet_unref(packet.get())) {
+        lastMs = packet->pts + packet->duration;
+        position = packet->pos + packet->size;
+    }
+    seekToByte(0);
+    return result == kEnd || position <= 0 ? lastMs : av_rescale(lastMs, mSource->size(), position);
+}
+
 int64_t LibraryDemuxer::lastTimeMs() {
-    constexpr int64_t kTailBytes = 512 * 1024;
     const PacketPtr packet = makePacket();
     int64_t lastMs = 0;
-    seekToByte(std::max<int64_t>(mSource->size() - kTailBytes, 0));
+    seekToByte(std::max<int64_t>(mSource->size() - kMeasuredBytes, 0));
     for (; readNext(packet.get()) == kPacket; av_packet_unref(packet.get()))
         lastMs = std::max(lastMs, packet->pts + packet->duration);
     seekToByte(0);
@@ -104,10 +129,20 @@ int32_t LibraryDemuxer::seek(int64_t timeMs) {
 }
 
 int32_t LibraryDemuxer::seekTrack(int32_t kind, int64_t timeMs) {
-    const int64_t target = av_rescale_q(timeMs + mStartMs.value_or(0), {1, 1000}, streamOf(kind).time_base);
-    int result = avformat_seek_file(mInput, mStreams[kind], INT64_MIN, target, target, 0);
+    AVStream& stream = streamOf(kind);
+    // In sound without a container the library reads on to the target from where it has got to, which may be
+    // more than it may at once.
+    constexpr int64_t kStepMs = 300'000;
+    if (const int count = avformat_index_get_entries_count(&stream); lacksTimes() && count > 0) {
+        const AVIndexEntry& last = *avformat_index_get_entry(&stream, count - 1);
+        if (timeMs > toMs(last.timestamp, stream.time_base) + kStepMs)
+            if (const int32_t result = seekTrack(kind, timeMs - kStepMs)) return result;
+    }
+    allowReading();
+    const int64_t target = av_rescale_q(timeMs + mStartMs.value_or(0), {1, 1000}, stream.time_base);
+    int result = avformat_seek_file(mInput, stream.index, INT64_MIN, target, target, 0);
     if (result < 0)  // before the first key frame
-        result = avformat_seek_file(mInput, mStreams[kind], target, target, INT64_MAX, 0);
+        result = avformat_seek_file(mInput, stream.index, target, target, INT64_MAX, 0);
     return result < 0 ? mapFFErrorCode(result) : 0;
 }
 

@@ -99,6 +99,42 @@ TEST(Seek, BeginsAtMostAGroupOfPicturesBeforeTheTarget) {
     }
 }
 
+// The sound's frames in a row, as plain sound files have them.
+std::string soundIn(const std::string& path) {
+    TestInput input;
+    EXPECT_EQ(input.open(path), 0);
+    std::string frames;
+    const PacketPtr packet = makePacket();
+    for (int32_t result; (result = input.demuxer->read(packet.get())) >= 0 && result != Demuxer::kEnd;
+         av_packet_unref(packet.get()))
+        if (result == Demuxer::kPacket && packet->stream_index == AVSource::kAudio)
+            frames += asText(bytesOf(*packet));
+    return frames;
+}
+
+TEST(Seek, PlainSoundGoesOnAtTheTarget) {
+    constexpr int64_t kSlackMs = 150;
+    test::LiveOrigin origin;
+    for (const char* sample : {"hevc_aac.ts", "sound_mp3_24_khz.flv"}) {
+        SCOPED_TRACE(sample);
+        const std::string frames = soundIn(TEST_MEDIA_DIR "/" + std::string(sample));
+        std::string file;
+        while (file.size() < 2 << 20) file += frames;
+        origin.addFile("sound", file);
+        TestInput input;
+        ASSERT_EQ(input.open(origin.url("/file/sound")), 0);
+        Demuxer& demuxer = *input.demuxer;
+        for (const int64_t part : {3, 1, 2}) {
+            const int64_t targetMs = demuxer.durationMs() * part / 4;
+            ASSERT_EQ(demuxer.seek(targetMs), 0);
+            const Heard rest = readAll(demuxer);
+            EXPECT_EQ(rest.result, Demuxer::kEnd);
+            EXPECT_NEAR(rest.firstMs, targetMs, kSlackMs);
+            EXPECT_NEAR(rest.lastMs, demuxer.durationMs(), demuxer.durationMs() / 50);
+        }
+    }
+}
+
 TEST(Seek, ACutFileEndsInAnError) {
     test::TemporaryFolder folder;
     test::LiveOrigin origin;

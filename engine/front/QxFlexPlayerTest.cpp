@@ -288,6 +288,22 @@ TEST(Facade, AFilmThatStaysDamagedIsAFailure) {
     EXPECT_THAT(play.record().codes(kError), ElementsAre(error::kAudioDecodeFailed));
 }
 
+TEST(Facade, SoundMayFailForAMoment) {
+    constexpr int kFirst = 50, kDamaged = 10;
+    test::LiveOrigin origin;
+    std::atomic<int> packets = 0;
+    origin.setEdit([&](test::FlvTag& tag) {
+        if (tag.type != test::FlvTag::kAudio || tag.isConfiguration()) return true;
+        if (++packets > kFirst && packets <= kFirst + kDamaged) tag.body = "\xAF\1xxxxxxxxxxxxxxxxxxxx";
+        return true;
+    });
+    TestPlay play(origin.url("/live/h264_aac.flv"), liveOptions());
+    play.start();
+    while (packets <= kFirst + kDamaged) ASSERT_TRUE(play.awaitMorePictures(1));
+    ASSERT_TRUE(play.awaitMorePictures(50));
+    EXPECT_THAT(play.record().codes(kError), IsEmpty());
+}
+
 TEST(Facade, ACutStreamPlaysWhatHasComeAndThenFails) {
     test::LiveOrigin origin;
     TestPlay play(origin.url("/live/h264_aac.flv"), liveOptions());
