@@ -72,6 +72,14 @@ public:
             return leads.size() >= kPictures && std::all_of(leads.end() - kPictures, leads.end(), isInStep);
         });
     }
+    // Answers once sound is played that much later.
+    bool isHeardFor(int64_t ms) {
+        const int64_t endMs = av_gettime_wallclock_ms() + ms;
+        return eventually([=, this] {
+            return (*mPlay)->getQuery().getDynamicInt64(Int64DynamicKey(option::kLastAudioRenderTime), 0) >=
+                   endMs;
+        });
+    }
     static bool isInStep(int64_t leadMs) { return std::abs(leadMs) <= kInStepMs; }
 
     std::atomic<bool> isWindowStuck = false;
@@ -217,6 +225,15 @@ TEST(InStep, AfterTheWindowHasBeenStuck) {
     ASSERT_TRUE(eventually([&] { return recording->getCurrentPosition() > positionMs + 3000; }));
     recording.isWindowStuck = false;
     EXPECT_TRUE(recording.getsInStep()) << testing::PrintToString(recording.leadsMs());
+}
+
+// Sound that goes on after a gap waits for its pictures, but not for a window.
+TEST(InStep, SoundGoesOnWhileTheWindowIsStuck) {
+    Recording recording(
+        {}, [](FlvTag& tag, int64_t ms) { return tag.type != FlvTag::kAudio || ms % 1000 >= 300; });
+    ASSERT_TRUE(recording.awaitPictureOf(1000));
+    recording.isWindowStuck = true;
+    EXPECT_TRUE(recording.isHeardFor(5000));
 }
 
 TEST(InStep, HoweverLongAPictureTakesToShow) {

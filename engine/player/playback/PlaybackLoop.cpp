@@ -189,7 +189,7 @@ SkipManager::Verdict PlaybackLoop::judge(StreamLane& lane, AVBuffer& frame) {
         if (isPictureLateForGood(pts)) holdSound(pts);
         return SkipManager::kPass;
     }
-    if (!isSoundEarly(pts)) return SkipManager::kPass;
+    if (!isSoundEarly(pts) || hasSoundWaited(pts)) return SkipManager::kPass;
     // A stray time stamp: what has come after it is to be heard before it.
     if (pts > mNode.mInputerPad->getInt64Value(key::kNewestAudioPts, pts) + kSoundGapMs)
         return SkipManager::kDrop;
@@ -318,6 +318,17 @@ bool PlaybackLoop::isSoundEarly(int64_t pts) {
     if (earlyMs <= kSoundLeadMs || earlyMs > kLaneLeadMs) return false;
     if (!mClock.isPaused()) wakeWithin(earlyMs - kSoundLeadMs);
     return true;
+}
+
+// Pictures come as the clock goes on, unless their window or their decoder is stuck.
+bool PlaybackLoop::hasSoundWaited(int64_t pts) {
+    auto& early = mPlayInfo.earlySound;
+    const int64_t timeMs = mClock.getTime();
+    if (!early || early->pts != pts || timeMs < early->sinceMs) {
+        const int64_t aheadMs = std::max<int64_t>(pts - *mVideo.nextPts(), 0);
+        early = {pts, timeMs, timeMs + aheadMs + kOutOfStepForMs};
+    }
+    return timeMs > early->untilMs;
 }
 
 void PlaybackLoop::onFramePassed(StreamLane& lane, int64_t pts) {

@@ -31,6 +31,7 @@ private:
     bool repeatsLastPlayback(StreamLane& lane, AVBuffer& frame);
     void countRepeatedSound(int64_t dts, bool isDropped);
     bool isSoundEarly(int64_t pts);
+    bool hasSoundWaited(int64_t pts);
     bool isPictureLateForGood(int64_t pts);
     void onFramePassed(StreamLane& lane, int64_t pts);
 
@@ -87,8 +88,12 @@ private:
         std::optional<int64_t> soundHeldAtPts;       // until the pictures have got there
         std::optional<int64_t> picturesLateSinceMs;  // all have come after their sound
         int64_t heldForPts = INT64_MIN;              // the picture that the sound has last stood for
-        std::optional<int64_t> skippedToPts;         // until the clock has got there
-        bool soundIsMissing = false;                 // playback goes on by the pictures
+        struct EarlySound {
+            int64_t pts, sinceMs, untilMs;  // the last two by the clock
+        };
+        std::optional<EarlySound> earlySound;  // that waits for its pictures
+        std::optional<int64_t> skippedToPts;   // until the clock has got there
+        bool soundIsMissing = false;           // playback goes on by the pictures
         int64_t lastCatchUpMs = 0;
     } mPlayInfo;
 };
