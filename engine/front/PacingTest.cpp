@@ -111,14 +111,23 @@ TEST(CatchUp, PlaysFasterUntilTheLagIsGone) {
     EXPECT_EQ(play.record().count(notice::kFramesSkipped), 0u);
 }
 
-TEST(CatchUp, PlaysSlowerWhileItIsShortOfData) {
-    test::LiveOrigin origin;
-    const TestOptions options = liveOptions(
-        {{option::kHurryType, 0}, {option::kSlowPlayMillisecond, 20000}, {option::kHurryInterval, 100}});
+TEST(CatchUp, PlaysSlowerWhileItIsShortOfDataAndKnowsIt) {
+    constexpr int64_t kHourMs = 3'600'000;
+    test::LiveOrigin origin({.firstTimestampMs = kHourMs});
+    const TestOptions options = liveOptions({{option::kHurryType, 0},
+                                             {option::kSlowPlayMillisecond, 20000},
+                                             {option::kHurryInterval, 100},
+                                             {option::kEnableOptimizeLivePtsRollback, 0}});
     TestPlay play(origin.url("/live/h264_aac.flv"), options);
     ASSERT_TRUE(play.start().await(notice::kSpeedChanged));
     EXPECT_TRUE(play.awaitMorePictures(5));
     EXPECT_EQ(play.record().codes(notice::kSpeedChanged), std::vector<int64_t>{800});
+    origin.setEdit([](FlvTag& tag) {
+        if (tag.type == FlvTag::kVideo) tag.timeMs -= kHourMs;
+        return true;
+    });
+    ASSERT_TRUE(play.await(notice::kSpeedChanged, 2));
+    EXPECT_EQ(play.record().codes(notice::kSpeedChanged).back(), 1000);
 }
 
 TEST(CatchUp, SkipsBothStreamsAndPlaysOn) {

@@ -413,7 +413,7 @@ void PlaybackLoop::checkCatchUp() {
     const int64_t playedPts = std::max(mClock.getTime(), mPlayInfo.skippedToPts.value_or(INT64_MIN));
     mPlayInfo.skippedToPts.reset();
     const int64_t newest = newestPts();
-    if (newest < playedPts - kSoundDrivesForMs) return;  // the time stamps have jumped back
+    if (newest < playedPts - kSoundDrivesForMs) return changeSpeed(1);  // the time stamps have jumped back
     const int64_t lagMs = newest - playedPts;
     const int64_t skipMs = settings.skipFor(lagMs);
     if (skipMs == 0 || !startSkip(skipMs, settings)) changeSpeed(settings.speedFor(lagMs));
