@@ -236,6 +236,20 @@ TEST(InStep, SoundGoesOnWhileTheWindowIsStuck) {
     EXPECT_TRUE(recording.isHeardFor(5000));
 }
 
+TEST(InStep, WithoutWaitingForAFirstPictureFromTheFuture) {
+    constexpr int64_t kSoundAloneMs = 1500, kAheadMs = 0x1300;
+    Recording recording({}, [isFirst = true](FlvTag& tag, int64_t ms) mutable {
+        if (tag.type != FlvTag::kVideo || !isFirst) return true;
+        if (ms < kSoundAloneMs || !tag.isKeyFrame()) return false;
+        isFirst = false;
+        tag.body[3] = kAheadMs >> 8;  // to be shown that much later than it is decoded
+        return true;
+    });
+    ASSERT_TRUE(eventually([&] { return !recording.leadsMs().empty(); }));
+    EXPECT_GT(recording.leadsMs().front(), kAheadMs / 2) << "it comes before its time";
+    EXPECT_TRUE(recording.getsInStep());
+}
+
 TEST(InStep, HoweverLongAPictureTakesToShow) {
     for (const int64_t costMs : {100, 300}) {
         Recording recording;

@@ -17,6 +17,7 @@ constexpr int32_t kFileSource = 0;  // of key::kDataSourceKind
 constexpr int64_t kIdleSleepMs = 200;
 constexpr int64_t kCachePollMs = 20;  // the formater's cache grows without a call
 constexpr int64_t kSoundGapMs = 200;
+constexpr int64_t kStrayMs = 200;
 constexpr int64_t kSoundLeadMs = 50;  // sound takes at least that long to be heard
 constexpr int64_t kLaneLeadMs = 300;
 constexpr int64_t kOutOfStepMs = 100, kOutOfStepForMs = 500;
@@ -190,9 +191,7 @@ SkipManager::Verdict PlaybackLoop::judge(StreamLane& lane, AVBuffer& frame) {
         return SkipManager::kPass;
     }
     if (!isSoundEarly(pts) || hasSoundWaited(pts)) return SkipManager::kPass;
-    // A stray time stamp: what has come after it is to be heard before it.
-    if (pts > mNode.mInputerPad->getInt64Value(key::kNewestAudioPts, pts) + kSoundGapMs)
-        return SkipManager::kDrop;
+    if (isStray(key::kNewestAudioPts, pts)) return SkipManager::kDrop;
     mPlayInfo.soundIsMissing = true;
     return SkipManager::kHold;
 }
@@ -210,6 +209,11 @@ bool PlaybackLoop::isRelated(int64_t pts) {
     return follows && pts >= mClock.getTime() - thresholdMs && pts <= newestPts() + thresholdMs;
 }
 
+// Whether what has come after a frame is to be played before it.
+bool PlaybackLoop::isStray(uint32_t newestKey, int64_t pts) {
+    return pts > mNode.mInputerPad->getInt64Value(newestKey, pts) + kStrayMs;
+}
+
 // Sound whose time has passed, perhaps while the device was opened, is left out as long as there is more.
 SkipManager::Verdict PlaybackLoop::joinSound(int64_t pts) {
     const int64_t lateMs = mClock.getTime() - pts;
@@ -220,7 +224,8 @@ SkipManager::Verdict PlaybackLoop::joinSound(int64_t pts) {
 // Near the live edge decoded pictures come later than the sound that belongs to them. It then stands until
 // enough of them are in hand.
 SkipManager::Verdict PlaybackLoop::joinPictures(int64_t pts) {
-    if (!mAudio.isActive() || !isRelated(pts)) return SkipManager::kPass;
+    if (!mAudio.isActive() || !isRelated(pts) || isStray(key::kNewestVideoPts, pts))
+        return SkipManager::kPass;
     const int64_t earlyMs = pts - mClock.getTime(), inHandMs = picturesInHandMs(pts);
     if (earlyMs > kSoundLeadMs) {
         if (!mClock.isPaused()) wakeWithin(earlyMs - kSoundLeadMs);

@@ -39,6 +39,7 @@ private:
     SkipManager::Verdict joinSound(int64_t pts);
     SkipManager::Verdict joinPictures(int64_t pts);
     bool isRelated(int64_t pts);
+    bool isStray(uint32_t newestKey, int64_t pts);
     void holdSound(int64_t pts);
     void checkSoundHeld();
     void releaseSound();
