@@ -16,11 +16,6 @@ constexpr int32_t kVideo = AVSource::kVideo, kAudio = AVSource::kAudio;
 constexpr int32_t kFileSource = 0;  // of key::kDataSourceKind
 constexpr int64_t kIdleSleepMs = 200;
 constexpr int64_t kCachePollMs = 20;  // the formater's cache grows without a call
-constexpr int64_t kSoundGapMs = 200;
-constexpr int64_t kStrayMs = 200;
-constexpr int64_t kSoundLeadMs = 50;  // sound takes at least that long to be heard
-constexpr int64_t kLaneLeadMs = 300;
-constexpr int64_t kOutOfStepMs = 100, kOutOfStepForMs = 500;
 
 bool entersBufferingDirectly(AVNode& node) {
     if (node.panelInt(option::kEnterBufferingDirectly) == 0) return false;
@@ -44,6 +39,7 @@ PlaybackLoop::PlaybackLoop(AVBasePlayer& node)
       mAudio(node.mAudio),
       mClock(*node.mClock),
       mBuffering(node),
+      mSoundHold(mClock, [this](int64_t forMs) { haltSound(forMs); }),
       mCountStalls(node.panelInt(option::kStallMetricsEnableBufferControlStall) == 1) {
     mStallCounters[kVideo].init(node.panelInt(option::kStallMetricsVideoBufferControlStallThreshold));
     mStallCounters[kAudio].init(node.panelInt(option::kStallMetricsAudioBufferControlStallThreshold));
@@ -61,11 +57,11 @@ void PlaybackLoop::run() {
 
         if (mPlayInfo.preRender) checkPreRender();
         if (mPlayInfo.skip) checkSkipEnd();
-        if (mPlayInfo.soundHeldAtPts) checkSoundHeld();
+        if (mSoundHold.isHolding()) checkSoundHeld();
         if (mBuffering.isBuffering()) {
             checkBufferingEnd();
         } else if (!mPlayInfo.preRender && !mPlayInfo.skip && !mNode.isPaused()) {
-            if (!mPlayInfo.soundHeldAtPts) checkCatchUp();
+            if (!mSoundHold.isHolding()) checkCatchUp();
             checkBufferingNeeded();
             reportPosition();
         }
@@ -127,7 +123,7 @@ void PlaybackLoop::beginPreRender(int64_t spentMs) {
 void PlaybackLoop::dataFlowPreCheck() {
     if (mPlayInfo.serial == mNode.mSerial) return;
     if (!mBuffering.isBuffering()) mBuffering.notifyEnd();
-    if (mPlayInfo.soundHeldAtPts) releaseSound();
+    mSoundHold.restart();
     beginPreRender();
     AV_LOGI(&mNode, "process serial change: %d", mPlayInfo.serial);
     mVideo.flush();
@@ -181,19 +177,16 @@ SkipManager::Verdict PlaybackLoop::judge(StreamLane& lane, AVBuffer& frame) {
         if (verdict != SkipManager::kPass) return verdict;
     }
     if (lane.isFull()) return SkipManager::kHold;
-    if (!lane.lastPts() && (isVideo ? mAudio : mVideo).lastPts()) {
-        const SkipManager::Verdict verdict = isVideo ? joinPictures(pts) : joinSound(pts);
-        if (isVideo && verdict == SkipManager::kDrop) logLeftOut(pts, "late beside the sound");
-        if (verdict != SkipManager::kPass) return verdict;
+    const SoundHold::Streams streams = streamsBeside(lane);
+    const SkipManager::Verdict verdict =
+        isVideo ? mSoundHold.judgePicture(pts, streams, mNowMs) : mSoundHold.judgeSound(pts, streams);
+    if (isVideo && verdict == SkipManager::kDrop) logLeftOut(pts, "late beside the sound");
+    if (verdict == SkipManager::kHold) {
+        if (!isVideo) mPlayInfo.soundIsMissing = true;
+        const int64_t waitMs = pts - mClock.getTime() - kSoundLeadMs;
+        if (waitMs > 0 && !mClock.isPaused()) wakeWithin(waitMs);
     }
-    if (isVideo) {
-        if (isPictureLateForGood(pts)) holdSound(pts);
-        return SkipManager::kPass;
-    }
-    if (!isSoundEarly(pts) || hasSoundWaited(pts)) return SkipManager::kPass;
-    if (isStray(key::kNewestAudioPts, pts)) return SkipManager::kDrop;
-    mPlayInfo.soundIsMissing = true;
-    return SkipManager::kHold;
+    return verdict;
 }
 
 // A skip has lines of its own.
@@ -202,84 +195,39 @@ void PlaybackLoop::logLeftOut(int64_t pts, const char* reason) {
         AV_LOGW(&mNode, "picture left out, pts:%ld, %s, untold before it:%d", pts, reason, *untold);
 }
 
-// Whether the new track's time can be compared with what plays.
-bool PlaybackLoop::isRelated(int64_t pts) {
-    const int64_t thresholdMs = mNode.panelInt(option::kAvNoSyncThreshold);
-    const bool follows = mClock.isSet() && mNode.panelInt(option::kNoAvSync) == 0;
-    return follows && pts >= mClock.getTime() - thresholdMs && pts <= newestPts() + thresholdMs;
+SoundHold::Streams PlaybackLoop::streamsBeside(StreamLane& lane) {
+    const uint32_t newestKey = lane.stream() == kVideo ? key::kNewestVideoPts : key::kNewestAudioPts;
+    const bool ignoresSync = mNode.panelInt(option::kNoAvSync) != 0;
+    const int64_t unrelatedMs = mNode.panelInt(option::kAvNoSyncThreshold);
+    const PipelineLevels now = levels();
+    return {.lastSoundPts = mAudio.isActive() ? mAudio.lastPts() : std::nullopt,
+            .lastPicturePts = mVideo.lastPts(),
+            .nextPicturePts = showsVideo() ? mVideo.nextPts() : std::nullopt,
+            .newestPts = mNode.mInputerPad->getInt64Value(newestKey, 0),
+            .reachedPts = newestPts(),
+            .soundCachedMs = now.audio.cachedMs,
+            .picturesCachedMs = now.video.cachedMs - mVideo.queuedMs(),
+            // With a full cache of sound the formater reads no further.
+            .picturesCanCome = (!isDry(mVideo) || !now.inputIsDone) && !isAbsent(mVideo),
+            .inputIsDone = now.inputIsDone,
+            .soundDrives = isDrivenBySound() && mClock.isFollowing(kSoundDrivesForMs),
+            .unrelatedMs = ignoresSync ? std::nullopt : std::optional(unrelatedMs),
+            .mayDropPictures = mNode.panelInt(option::kSetFramesDrop) > 0};
 }
 
-// Whether what has come after a frame is to be played before it.
-bool PlaybackLoop::isStray(uint32_t newestKey, int64_t pts) {
-    return pts > mNode.mInputerPad->getInt64Value(newestKey, pts) + kStrayMs;
-}
-
-// Sound whose time has passed, perhaps while the device was opened, is left out as long as there is more.
-SkipManager::Verdict PlaybackLoop::joinSound(int64_t pts) {
-    const int64_t lateMs = mClock.getTime() - pts;
-    const bool drops = isRelated(pts) && lateMs > 0 && lateMs < levels().audio.cachedMs;
-    return drops ? SkipManager::kDrop : SkipManager::kPass;
-}
-
-// Near the live edge decoded pictures come later than the sound that belongs to them. It then stands until
-// enough of them are in hand.
-SkipManager::Verdict PlaybackLoop::joinPictures(int64_t pts) {
-    if (!mAudio.isActive() || !isRelated(pts) || isStray(key::kNewestVideoPts, pts))
-        return SkipManager::kPass;
-    const int64_t earlyMs = pts - mClock.getTime(), inHandMs = picturesInHandMs(pts);
-    if (earlyMs > kSoundLeadMs) {
-        if (!mClock.isPaused()) wakeWithin(earlyMs - kSoundLeadMs);
-        return SkipManager::kHold;
-    }
-    if (inHandMs < kPicturesInHandMs && !levels().inputIsDone) {
-        holdSound(pts);
-        return SkipManager::kPass;
-    }
-    const bool mayDrop = mNode.panelInt(option::kSetFramesDrop) > 0;
-    return mayDrop && earlyMs < -kLatePictureMs && inHandMs > 0 ? SkipManager::kDrop : SkipManager::kPass;
-}
-
-int64_t PlaybackLoop::picturesInHandMs(int64_t pts) {
-    return pts + levels().video.cachedMs - mVideo.queuedMs() - mClock.getTime();
-}
-
-// A picture that has come late, and not waited here, is no later than those that follow. But after a gap the
-// decoder first hands out what it has kept from before it, while newer ones have come already. The sound
-// waits in vain for pictures whose time stands.
-bool PlaybackLoop::isPictureLateForGood(int64_t pts) {
-    const bool isLate = isDrivenBySound() && mClock.isFollowing(kSoundDrivesForMs) && isRelated(pts) &&
-                        pts > mPlayInfo.heldForPts && picturesInHandMs(pts) < -kOutOfStepMs &&
-                        newestPts() < mClock.getTime() + kPicturesInHandMs;
-    if (!isLate) {
-        mPlayInfo.picturesLateSinceMs.reset();
-        return false;
-    }
-    if (!mPlayInfo.picturesLateSinceMs) mPlayInfo.picturesLateSinceMs = mNowMs;
-    return mNowMs - *mPlayInfo.picturesLateSinceMs >= kOutOfStepForMs;
-}
-
-// The time goes back to the pictures, and on with them until the sound's turn has come again.
-void PlaybackLoop::holdSound(int64_t pts) {
-    const int64_t backMs = kPicturesInHandMs - picturesInHandMs(pts);
-    AV_LOGI(&mNode, "pictures come late, sound stands for %ld ms", backMs);
-    mNode.holdSound(true);
-    const int64_t soundPts = mClock.getTime();
-    mPlayInfo.soundHeldAtPts = soundPts;
-    mPlayInfo.heldForPts = pts;
-    mPlayInfo.picturesLateSinceMs.reset();
-    mClock.setTime(soundPts - backMs);
+void PlaybackLoop::haltSound(int64_t forMs) {
+    if (forMs > 0) AV_LOGI(&mNode, "pictures come late, sound stands for %ld ms", forMs);
+    mNode.holdSound(forMs > 0);
 }
 
 void PlaybackLoop::checkSoundHeld() {
-    const int64_t leftMs = *mPlayInfo.soundHeldAtPts - mClock.getTime();
-    if (!showsVideo() || leftMs <= 0) return releaseSound();
-    if (!mClock.isPaused()) wakeWithin(std::lround(static_cast<float>(leftMs) / mClock.speed()));
-}
-
-void PlaybackLoop::releaseSound() {
-    mPlayInfo.soundHeldAtPts.reset();
-    mNode.holdSound(false);
-    mSleepMs = 0;
+    const int64_t leftMs = mSoundHold.leftMs();
+    if (!showsVideo() || leftMs <= 0) {
+        mSoundHold.release();
+        mSleepMs = 0;
+    } else if (!mClock.isPaused()) {
+        wakeWithin(std::lround(static_cast<float>(leftMs) / mClock.speed()));
+    }
 }
 
 // After a retry the server sends again what the player before this one has shown.
@@ -305,35 +253,6 @@ void PlaybackLoop::countRepeatedSound(int64_t dts, bool isDropped) {
     if (isDropped || !mFirstRepeat) return;
     mNode.panel().setInt64Value(key::kDroppedStartAudioMs, dts - mFirstRepeat->dts);
     mNode.panel().setInt64Value(key::kDroppedStartAudioCostMs, mNowMs - mFirstRepeat->droppedAtMs);
-}
-
-// The audio outlet plays what it gets and takes the clock along. Sound that begins late, or goes on after a
-// gap, therefore waits here for the pictures that come before it.
-bool PlaybackLoop::isSoundEarly(int64_t pts) {
-    if (mAudio.lastPts() && pts - *mAudio.lastPts() <= kSoundGapMs) return false;
-    const std::optional<int64_t> videoPts = mVideo.nextPts();
-    if (!videoPts || !showsVideo() || mNode.panelInt(option::kNoAvSync) != 0) return false;
-    if (pts - *videoPts > kSoundLeadMs) {
-        // With a full cache of sound the formater reads no further, so they can't come.
-        const bool canCome = !isDry(mVideo) || !levels().inputIsDone;
-        return canCome && pts - *videoPts <= mNode.panelInt(option::kAvNoSyncThreshold) && !isAbsent(mVideo);
-    }
-    // The lane is a few pictures ahead of the screen. A clock that is further back has yet to jump.
-    const int64_t earlyMs = mClock.isSet() ? pts - mClock.getTime() : 0;
-    if (earlyMs <= kSoundLeadMs || earlyMs > kLaneLeadMs) return false;
-    if (!mClock.isPaused()) wakeWithin(earlyMs - kSoundLeadMs);
-    return true;
-}
-
-// Pictures come as the clock goes on, unless their window or their decoder is stuck.
-bool PlaybackLoop::hasSoundWaited(int64_t pts) {
-    auto& early = mPlayInfo.earlySound;
-    const int64_t timeMs = mClock.getTime();
-    if (!early || early->pts != pts || timeMs < early->sinceMs) {
-        const int64_t aheadMs = std::max<int64_t>(pts - *mVideo.nextPts(), 0);
-        early = {pts, timeMs, timeMs + aheadMs + kOutOfStepForMs};
-    }
-    return timeMs > early->untilMs;
 }
 
 void PlaybackLoop::onFramePassed(StreamLane& lane, int64_t pts) {
@@ -366,7 +285,8 @@ void PlaybackLoop::checkPreRender() {
     mSleepMs = 0;
     // Sound sets the clock when it is heard, and the pictures wait for that.
     mClock.reset();
-    const bool soundStarts = mAudio.holdsFrame() && !isSoundEarly(*mAudio.nextPts());
+    const bool soundStarts =
+        mAudio.holdsFrame() && !mSoundHold.isEarly(*mAudio.nextPts(), streamsBeside(mAudio));
     if (!soundStarts && mVideo.lastPts()) mClock.setTime(*mVideo.lastPts());
 
     const int64_t wallMs = av_gettime_wallclock_ms();
@@ -505,7 +425,7 @@ bool PlaybackLoop::isAbsent(StreamLane& lane) {
 }
 
 bool PlaybackLoop::isDrivenBySound() {
-    return mAudio.isActive() && !((mPlayInfo.soundIsMissing || mPlayInfo.soundHeldAtPts) && showsVideo());
+    return mAudio.isActive() && !((mPlayInfo.soundIsMissing || mSoundHold.isHolding()) && showsVideo());
 }
 
 bool PlaybackLoop::showsVideo() {

@@ -5,6 +5,7 @@
 #include "engine/player/StallCounter.h"
 #include "engine/player/playback/BufferingControl.h"
 #include "engine/player/playback/CatchUp.h"
+#include "engine/player/playback/SoundHold.h"
 #include "engine/player/playback/StreamLane.h"
 #include "runtime/engine/LogQuota.h"
 
@@ -30,19 +31,11 @@ private:
     void logLeftOut(int64_t pts, const char* reason);
     bool repeatsLastPlayback(StreamLane& lane, AVBuffer& frame);
     void countRepeatedSound(int64_t dts, bool isDropped);
-    bool isSoundEarly(int64_t pts);
-    bool hasSoundWaited(int64_t pts);
-    bool isPictureLateForGood(int64_t pts);
     void onFramePassed(StreamLane& lane, int64_t pts);
 
-    // For the first frames of a stream that begins while the other one plays.
-    SkipManager::Verdict joinSound(int64_t pts);
-    SkipManager::Verdict joinPictures(int64_t pts);
-    bool isRelated(int64_t pts);
-    bool isStray(uint32_t newestKey, int64_t pts);
-    void holdSound(int64_t pts);
+    SoundHold::Streams streamsBeside(StreamLane& lane);
+    void haltSound(int64_t forMs);
     void checkSoundHeld();
-    void releaseSound();
 
     void checkPreRender();
     void checkBufferingNeeded();
@@ -57,7 +50,6 @@ private:
     bool isDry(StreamLane& lane);     // from the formater to the lane's queue
     bool isAbsent(StreamLane& lane);  // dry, and nothing that plays now is to come
     bool isDrivenBySound();
-    int64_t picturesInHandMs(int64_t pts);  // from the clock to the newest one, if that is the next
     bool showsVideo();
     int64_t newestPts();
     void wakeWithin(int64_t ms) { mSleepMs = std::min(mSleepMs, std::max<int64_t>(ms, 1)); }
@@ -67,6 +59,7 @@ private:
     StreamLane& mAudio;
     AVClock& mClock;
     BufferingControl mBuffering;
+    SoundHold mSoundHold;
     StallCounter mStallCounters[2];
     const bool mCountStalls;
 
@@ -86,15 +79,8 @@ private:
         int32_t serial = 0;
         std::optional<AVStreamPreRenderMotion> preRender;  // until playback begins
         std::optional<SkipManager> skip;
-        std::optional<int64_t> soundHeldAtPts;       // until the pictures have got there
-        std::optional<int64_t> picturesLateSinceMs;  // all have come after their sound
-        int64_t heldForPts = INT64_MIN;              // the picture that the sound has last stood for
-        struct EarlySound {
-            int64_t pts, sinceMs, untilMs;  // the last two by the clock
-        };
-        std::optional<EarlySound> earlySound;  // that waits for its pictures
-        std::optional<int64_t> skippedToPts;   // until the clock has got there
-        bool soundIsMissing = false;           // playback goes on by the pictures
+        std::optional<int64_t> skippedToPts;  // until the clock has got there
+        bool soundIsMissing = false;          // playback goes on by the pictures
         int64_t lastCatchUpMs = 0;
     } mPlayInfo;
 };
