@@ -2,6 +2,13 @@
 
 namespace com::zq::qxm::player {
 
+namespace {
+
+constexpr int64_t kMaxInterleavingMs = 10'000;
+constexpr size_t kMostReadAhead = 1000;  // packets, whose time may stand
+
+}  // namespace
+
 int32_t PacketAligner::read(AVPacket* packet) {
     if (!mReadAhead.empty()) {
         av_packet_move_ref(packet, mReadAhead.front().get());
@@ -11,7 +18,9 @@ int32_t PacketAligner::read(AVPacket* packet) {
     for (;; av_packet_unref(packet)) {
         if (const int32_t result = mReadNext(packet); result != Demuxer::kPacket) return result;
         std::optional<int64_t>& beginMs = mBeginMs[packet->stream_index];
-        if (beginMs && packet->dts + packet->duration < *beginMs) continue;
+        const int64_t endMs = packet->dts + packet->duration;
+        // A track that is further behind has a time of its own.
+        if (beginMs && endMs < *beginMs && endMs >= *beginMs - kMaxInterleavingMs) continue;
         beginMs.reset();
         return Demuxer::kPacket;
     }
@@ -34,7 +43,7 @@ void PacketAligner::align(int32_t leading, int64_t timeMs) {
                           [&](const PacketPtr& other) { return other->dts + other->duration < dts; });
             mBeginMs.fill(dts);
         }
-        if (isLeading || dts > timeMs + kMaxReadAheadMs) return;
+        if (isLeading || dts > timeMs + kMaxReadAheadMs || mReadAhead.size() >= kMostReadAhead) return;
     }
 }
 
