@@ -222,7 +222,7 @@ void PlaybackLoop::haltSound(int64_t forMs) {
 
 void PlaybackLoop::checkSoundHeld() {
     const int64_t leftMs = mSoundHold.leftMs();
-    if (!showsVideo() || leftMs <= 0) {
+    if (!showsVideo() || leftMs == 0) {
         mSoundHold.release();
         mSleepMs = 0;
     } else if (!mClock.isPaused()) {

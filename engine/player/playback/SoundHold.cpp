@@ -108,9 +108,16 @@ void SoundHold::hold(int64_t pts, const Streams& streams) {
     mHalt(backMs);
     const int64_t soundPts = mClock.getTime();
     mRun.heldAtPts = soundPts;
+    mRun.heldForMs = backMs;
     mRun.heldForPts = pts;
     mRun.picturesLateSinceMs.reset();
     mClock.setTime(soundPts - backMs);
+}
+
+int64_t SoundHold::leftMs() const {
+    const int64_t leftMs = *mRun.heldAtPts - mClock.getTime();
+    // Pictures whose time jumps back take the clock along, and it may not get there again.
+    return leftMs > mRun.heldForMs + kOutOfStepMs ? 0 : std::max<int64_t>(leftMs, 0);
 }
 
 void SoundHold::release() {

@@ -40,7 +40,7 @@ public:
     bool isEarly(int64_t pts, const Streams& streams) const;
 
     bool isHolding() const { return mRun.heldAtPts.has_value(); }
-    int64_t leftMs() const { return *mRun.heldAtPts - mClock.getTime(); }
+    int64_t leftMs() const;  // 0 when it is over
     void release();
     void restart();  // after a seek
 
@@ -59,7 +59,8 @@ private:
         int64_t pts, sinceMs, untilMs;  // the last two by the clock
     };
     struct {
-        std::optional<int64_t> heldAtPts;            // until the pictures have got there
+        std::optional<int64_t> heldAtPts;  // until the pictures have got there
+        int64_t heldForMs = 0;
         int64_t heldForPts = INT64_MIN;              // the picture that the sound has last stood for
         std::optional<int64_t> picturesLateSinceMs;  // all have come after their sound
         std::optional<EarlySound> early;             // that waits for its pictures

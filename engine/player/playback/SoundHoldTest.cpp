@@ -21,7 +21,8 @@ struct Playback {
 };
 
 TEST(SoundHold, StandsUntilLatePicturesHaveGotThere) {
-    const std::pair<int64_t, bool> cases[] = {{4900, true}, {5000, false}, {90'000, false}};
+    const std::pair<int64_t, bool> cases[] = {
+        {4900, true}, {5000, false}, {-3'600'000, false}, {90'000, false}};
     for (const auto& [clockMs, goesOn] : cases) {
         SCOPED_TRACE(clockMs);
         Playback playback;
