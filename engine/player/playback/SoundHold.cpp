@@ -11,6 +11,7 @@ namespace {
 constexpr int64_t kSoundGapMs = 200;
 constexpr int64_t kStrayMs = 200;
 constexpr int64_t kLaneLeadMs = 300;
+constexpr int64_t kMaxReorderingMs = 1000;
 constexpr int64_t kOutOfStepMs = 100, kOutOfStepForMs = 500;
 
 // What has come after the frame is to be played before it.
@@ -91,8 +92,11 @@ SoundHold::Verdict SoundHold::joinPictures(int64_t pts, const Streams& streams) 
 // decoder first hands out what it has kept from before it, while newer ones have come already. The sound
 // waits in vain for pictures whose time stands.
 bool SoundHold::isLateForGood(int64_t pts, const Streams& streams, int64_t nowMs) {
-    const bool isLate = streams.soundDrives && !isHolding() && isRelated(pts, streams) &&
-                        pts > mRun.heldForPts && picturesInHandMs(pts, streams) < -kOutOfStepMs &&
+    // Where time stands, the order in which pictures are shown still moves it a little.
+    const int64_t sinceHoldMs = pts - mRun.heldForPts.value_or(pts - 1);
+    const bool isNewTime = sinceHoldMs > 0 || sinceHoldMs < -kMaxReorderingMs;
+    const bool isLate = streams.soundDrives && !isHolding() && isRelated(pts, streams) && isNewTime &&
+                        picturesInHandMs(pts, streams) < -kOutOfStepMs &&
                         streams.reachedPts < mClock.getTime() + kPicturesInHandMs;
     if (!isLate) {
         mRun.picturesLateSinceMs.reset();

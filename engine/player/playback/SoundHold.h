@@ -61,7 +61,7 @@ private:
     struct {
         std::optional<int64_t> heldAtPts;  // until the pictures have got there
         int64_t heldForMs = 0;
-        int64_t heldForPts = INT64_MIN;              // the picture that the sound has last stood for
+        std::optional<int64_t> heldForPts;           // the picture that the sound has last stood for
         std::optional<int64_t> picturesLateSinceMs;  // all have come after their sound
         std::optional<EarlySound> early;             // that waits for its pictures
     } mRun;

@@ -41,6 +41,23 @@ TEST(SoundHold, StandsUntilLatePicturesHaveGotThere) {
     }
 }
 
+TEST(SoundHold, StandsAgainUnlessThePicturesTimeStands) {
+    const std::pair<int64_t, bool> cases[] = {{5000, true}, {4000, false}, {0, true}};  // after a restart
+    for (const auto& [secondPts, isHeldAgain] : cases) {
+        SCOPED_TRACE(secondPts);
+        Playback playback;
+        int64_t nowMs = 0;
+        for (const int64_t pts : {int64_t{4000}, secondPts}) {
+            playback.clock.setTime(pts + 2000);
+            playback.streams.lastSoundPts = pts + 2000;
+            playback.streams.lastPicturePts = playback.streams.reachedPts = pts;
+            if (playback.hold.isHolding()) playback.hold.release();
+            for (int i = 0; i < 2; ++i) playback.hold.judgePicture(pts, playback.streams, nowMs += 600);
+        }
+        EXPECT_EQ(playback.hold.isHolding(), isHeldAgain);
+    }
+}
+
 TEST(SoundHold, WaitsForPicturesBehindAGapAsLongAsTheyTake) {
     Playback playback;
     playback.clock.setTime(5000);
