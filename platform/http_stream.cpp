@@ -480,6 +480,9 @@ bool HttpStream::beginBody(int64_t position) {
     const auto length = mTransfer->info<curl_off_t>(CURLINFO_CONTENT_LENGTH_DOWNLOAD_T);
     mSize = length >= 0 && length <= INT64_MAX - first && !mDecompresses ? first + length : -1;
 
+    const bool isPart = mStatus == kPartialContent;
+    mTakesRanges = position > 0 ? isPart : mTransfer->header("Accept-Ranges").starts_with("bytes");
+
     // A server may begin earlier than it was asked to: one that ignores ranges sends all from the start.
     uint8_t skipped[4096];
     for (int64_t left = position - first; left > 0;) {

@@ -79,8 +79,9 @@ public:
     // The number of bytes, 0 at the end, -1 after a failure.
     int64_t read(std::span<uint8_t> out);
 
-    int64_t size() const { return mSize; }           // -1 when the server tells none
-    const std::string& url() const { return mUrl; }  // after redirects
+    int64_t size() const { return mSize; }             // -1 when the server tells none
+    bool takesRanges() const { return mTakesRanges; }  // as far as the server has told
+    const std::string& url() const { return mUrl; }    // after redirects
 
     HttpFailure failure() const { return mFailure; }
     long status() const { return mStatus; }
@@ -101,6 +102,7 @@ private:
     std::string mUrl;
     int64_t mSize = -1;
     long mStatus = 0;
+    bool mTakesRanges = false;
     bool mDecompresses = false;  // the server does it unasked
     HttpFailure mFailure = HttpFailure::kNone;
 };

@@ -24,6 +24,7 @@ public:
     int32_t open(const std::string& url) { return mStream.open(url) ? 0 : failure(); }
     int64_t size() const override { return mStream.size(); }
     std::string url() const override { return mStream.url(); }
+    bool takesRanges() const override { return isSeekable() && mStream.takesRanges(); }
 
 private:
     // Reading on is cheaper than a new request for this many bytes.

@@ -62,6 +62,8 @@ public:
     bool isSeekable() const { return size() >= 0; }
     virtual int64_t size() const = 0;     // -1 when it is unknown
     virtual std::string url() const = 0;  // after redirects
+    // Whether it is a server that sends any part of a file at once.
+    virtual bool takesRanges() const { return false; }
 
 protected:
     virtual int64_t readSome(std::span<uint8_t> out) = 0;

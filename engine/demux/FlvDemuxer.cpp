@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cmath>
 #include <cstring>
 
 #include "engine/demux/LibraryObjects.h"
@@ -18,6 +19,7 @@ constexpr size_t kMaxConfigurationSize = 1 << 20;
 constexpr size_t kMaxEntryPointBytes = 4 << 20;
 constexpr int64_t kMaxDamagedBytes = 32 << 20;
 constexpr int64_t kPictureGapMs = 2000;
+constexpr int64_t kLongestGapMs = 600'000;
 constexpr int kMaxSkippedTags = 500;  // in a row: a stream that brings nothing to play must end
 
 enum HeaderFlag : uint32_t { kHasVideo = 1, kHasAudio = 4 };
@@ -208,13 +210,16 @@ int32_t FlvDemuxer::open() {
     const bool isUntold = (flags & (kHasVideo | kHasAudio)) == 0 || schemeOf(mSource->url()) == Scheme::kRtmp;
     mExpects[AVSource::kVideo] = isUntold || flags & kHasVideo;
     mExpects[AVSource::kAudio] = isUntold || flags & kHasAudio;
+    mKnown.end = mSource->position();
     return 0;
 }
 
 int32_t FlvDemuxer::read(AVPacket* packet) {
     for (int skipped = 0; skipped < kMaxSkippedTags; ++skipped) {
         uint32_t type = 0;
+        const bool goesOn = mSource->position() <= mKnown.end;
         int32_t result = readTag(packet, &type);
+        if (goesOn) mKnown.end = std::max(mKnown.end, mSource->position());
         if (result == kPacket) {
             result = type == kVideoTag    ? parseVideo(packet)
                      : type == kAudioTag  ? parseAudio(packet)
@@ -244,10 +249,12 @@ int32_t FlvDemuxer::readTag(AVPacket* packet, uint32_t* type) {
     if (count < std::ssize(header)) return error::kReceiveFailed;
     const TagHeader tag = TagHeader::parse(header);
     // Checked before the body is awaited: bytes that are no header would ask for megabytes.
-    if (!tag.isValid()) return mSource->isSeekable() ? passDamage() : error::kDamagedStream;
+    const int64_t lastMs = mLastTimeMs.value_or(0);
+    if (!tag.isValid())
+        return mSource->isSeekable() ? passDamage(lastMs, kLongestGapMs) : error::kDamagedStream;
     if (mSource->isSeekable() && tag.size > mSource->size() - position - kTagHeaderSize) {
         // Either the size is damaged, and more follows, or the file has been cut.
-        const int32_t result = passDamage();
+        const int32_t result = passDamage(lastMs, kLongestGapMs);
         return result == kEnd ? error::kReceiveFailed : result;
     }
     mSource->readFully(header);
@@ -265,15 +272,13 @@ int32_t FlvDemuxer::readTag(AVPacket* packet, uint32_t* type) {
     return kPacket;
 }
 
-// Nobody opens a file again, so it goes on at the next bytes that look like a tag of about this time.
-int32_t FlvDemuxer::passDamage() {
-    constexpr int32_t kLongestGapMs = 600'000;
+// Nobody opens a file again, so it goes on at the next bytes that look like a tag of about that time.
+int32_t FlvDemuxer::passDamage(int64_t nearMs, int64_t withinMs) {
     const auto isNext = [&](Bytes bytes) {
         const TagHeader tag = TagHeader::parse(bytes);
-        const auto stepMs =
-            static_cast<int32_t>(tag.timestamp - static_cast<uint32_t>(mLastTimeMs.value_or(0)));
+        const auto stepMs = static_cast<int32_t>(tag.timestamp - static_cast<uint32_t>(nearMs));
         const size_t end = kTagHeaderSize + tag.size + kBackPointerSize;
-        return tag.isValid() && tag.type != kScriptTag && std::abs(stepMs) < kLongestGapMs &&
+        return tag.isValid() && tag.type != kScriptTag && std::abs(int64_t{stepMs}) < withinMs &&
                (bytes.size() < end + kTagHeaderSize || TagHeader::parse(bytes.subspan(end)).isValid());
     };
     std::vector<uint8_t> bytes(64 << 10);
@@ -422,59 +427,143 @@ int32_t FlvDemuxer::setFormat(int32_t kind, TrackFormat format) {
 }
 
 void FlvDemuxer::noteEntryPoint(const AVPacket& packet) {
-    if (!isSeekable() || (!mEntryPoints.empty() && packet.pos <= mEntryPoints.back().position)) return;
+    std::vector<EntryPoint>& entries = mKnown.entryPoints;
+    const bool isNew = packet.pos < mKnown.end && (entries.empty() || packet.pos > entries.back().position);
+    if (!isSeekable() || !isNew) return;
     const bool isPicture = packet.stream_index == AVSource::kVideo,
                isKeyFrame = packet.flags & AV_PKT_FLAG_KEY;
     // The sound leads where there are no pictures.
-    if (!isPicture && mLastPictureMs && packet.dts <= *mLastPictureMs + kPictureGapMs) return;
+    if (!isPicture && mKnown.lastPictureMs && packet.dts <= *mKnown.lastPictureMs + kPictureGapMs) return;
     if (isPicture) {
-        mLastPictureMs = packet.dts;
+        mKnown.lastPictureMs = packet.dts;
         // They had only paused: this one needs those from before the pause.
         const auto isTooLate = [&](const EntryPoint& entry) {
-            return !entry.isPicture && (!isKeyFrame || packet.dts < entry.timeMs + mEntryPointDistanceMs);
+            return !entry.isPicture &&
+                   (!isKeyFrame || packet.dts < entry.timeMs + mKnown.entryPointDistanceMs);
         };
-        while (!mEntryPoints.empty() && isTooLate(mEntryPoints.back())) mEntryPoints.pop_back();
+        while (!entries.empty() && isTooLate(entries.back())) entries.pop_back();
     }
-    const EntryPoint* last = mEntryPoints.empty() ? nullptr : &mEntryPoints.back();
-    if (!isKeyFrame || (last && packet.dts < last->timeMs + mEntryPointDistanceMs)) return;
+    const EntryPoint* last = entries.empty() ? nullptr : &entries.back();
+    if (!isKeyFrame || (last && packet.dts < last->timeMs + mKnown.entryPointDistanceMs)) return;
     const bool isSameFormat = last && *last->formats == mFormats;
-    mEntryPoints.push_back({packet.pos, packet.dts, isPicture,
-                            isSameFormat ? last->formats : std::make_shared<const Formats>(mFormats)});
-    mEntryPointBytes += sizeof(EntryPoint) + (isSameFormat ? 0 : bytesOf(mFormats));
-    while (mEntryPointBytes > kMaxEntryPointBytes) thinEntryPoints();
+    entries.push_back({packet.pos, packet.dts, isPicture,
+                       isSameFormat ? last->formats : std::make_shared<const Formats>(mFormats)});
+    mKnown.entryPointBytes += sizeof(EntryPoint) + (isSameFormat ? 0 : bytesOf(mFormats));
+    while (mKnown.entryPointBytes > kMaxEntryPointBytes) thinEntryPoints();
 }
 
 // A "file" may have no end, and another configuration at each key frame.
 void FlvDemuxer::thinEntryPoints() {
     std::vector<EntryPoint> kept;
-    mEntryPointBytes = 0;
-    for (size_t i = 0; i < mEntryPoints.size(); i += 2) {
-        EntryPoint& entry = mEntryPoints[i];
+    mKnown.entryPointBytes = 0;
+    for (size_t i = 0; i < mKnown.entryPoints.size(); i += 2) {
+        EntryPoint& entry = mKnown.entryPoints[i];
         const bool isSameFormat = !kept.empty() && kept.back().formats == entry.formats;
-        mEntryPointBytes += sizeof(EntryPoint) + (isSameFormat ? 0 : bytesOf(*entry.formats));
+        mKnown.entryPointBytes += sizeof(EntryPoint) + (isSameFormat ? 0 : bytesOf(*entry.formats));
         kept.push_back(std::move(entry));
     }
-    mEntryPoints = std::move(kept);
-    mEntryPointDistanceMs *= 2;
+    mKnown.entryPoints = std::move(kept);
+    mKnown.entryPointDistanceMs *= 2;
 }
 
 int32_t FlvDemuxer::seek(int64_t timeMs) {
-    // Read on until the entry points reach that far.
+    if (timeMs >= mDurationMs) return mSource->seek(mSource->size());
+    constexpr int64_t kFarMs = 10'000;
+    // A server that is too slow for the target gets as far as it can: else the player would give up.
+    mSeekDeadline = Clock::now() + std::chrono::seconds(10);
+    const std::vector<EntryPoint>& entries = mKnown.entryPoints;
+    if (entries.empty())
+        if (const int32_t result = readUpTo(0)) return result;
+    if (entries.empty()) return mSource->seek(mSource->size());
+    const int64_t beyondMs = timeMs - entries.back().timeMs;
+    if (beyondMs > kFarMs && mSource->takesRanges()) return jump(timeMs);
+    if (beyondMs > 0) {
+        const bool isAtEnd = mSource->position() == mKnown.end;
+        if (const int32_t result = isAtEnd ? 0 : enter(entries.back())) return result;
+        if (const int32_t result = readUpTo(timeMs)) return result;
+    }
+    auto entry = std::ranges::upper_bound(entries, timeMs, {}, &EntryPoint::timeMs);
+    if (entry != entries.begin()) --entry;
+    return enter(*entry);
+}
+
+// Until the entry points reach that far. 0, also at the end, or the error.
+int32_t FlvDemuxer::readUpTo(int64_t timeMs) {
     const PacketPtr packet = makePacket();
-    while (mEntryPoints.empty() || mEntryPoints.back().timeMs < timeMs) {
+    while (mKnown.entryPoints.empty() || mKnown.entryPoints.back().timeMs < timeMs) {
         const int32_t result = read(packet.get());
         av_packet_unref(packet.get());
         if (result < 0) return result;
-        if (result == kEnd) break;
+        if (result == kEnd || Clock::now() > mSeekDeadline) break;
     }
-    if (mEntryPoints.empty() || timeMs >= mDurationMs) return mSource->seek(mSource->size());
+    return 0;
+}
 
-    auto entry = std::ranges::upper_bound(mEntryPoints, timeMs, {}, &EntryPoint::timeMs);
-    if (entry != mEntryPoints.begin()) --entry;
+void FlvDemuxer::restoreState(const EntryPoint& entry) {
     for (int32_t kind = 0; kind < kMediaKinds; ++kind)
-        if (const auto& format = (*entry->formats)[kind]) mFormats[kind] = format;
-    mLastTimeMs = entry->timeMs + mStartMs.value_or(0);
-    return mSource->seek(entry->position);
+        if (const auto& format = (*entry.formats)[kind]) mFormats[kind] = format;
+    mLastTimeMs = entry.timeMs + mStartMs.value_or(0);
+}
+
+int32_t FlvDemuxer::enter(const EntryPoint& entry) {
+    restoreState(entry);
+    return mSource->seek(entry.position);
+}
+
+// To a time far beyond what is known, without reading all that lies between.
+int32_t FlvDemuxer::jump(int64_t timeMs) {
+    const Stretch known = mKnown;
+    const EntryPoint& last = known.entryPoints.back();
+    const Place begin = {last.position, last.timeMs};
+    restoreState(last);
+    int32_t result = 0;
+    std::optional<EntryPoint> found;
+    for (int64_t leadMs = 3000; result == 0 && !found; leadMs *= 4) {
+        const Place place = placeBefore(timeMs - leadMs, begin);
+        result = mSource->seek(place.position);
+        mLastTimeMs = place.timeMs + mStartMs.value_or(0);
+        mKnown = {.end = place.position};
+        if (result == 0) result = readUpTo(timeMs);
+        for (const EntryPoint& entry : mKnown.entryPoints)
+            if (entry.timeMs <= timeMs) found = entry;
+        if (place.position == begin.position && !found) found = last;
+    }
+    mKnown = known;
+    return result != 0 ? result : enter(*found);
+}
+
+// The last place that was found up to that time, or little before it.
+FlvDemuxer::Place FlvDemuxer::placeBefore(int64_t timeMs, Place low) {
+    constexpr int kMaxTries = 20;
+    constexpr int64_t kNearMs = 3000, kNearBytes = 256 * 1024;
+    Place high = {mSource->size(), mDurationMs};
+    for (int tries = 1; tries <= kMaxTries; ++tries) {
+        if (timeMs - low.timeMs <= kNearMs || high.position - low.position <= kNearBytes) break;
+        if (!mSource->takesRanges() || Clock::now() > mSeekDeadline) break;
+        // In proportion, and at times in the middle, since the bitrate may vary.
+        const bool isInMiddle = tries % 3 == 0 || high.timeMs <= timeMs;
+        const double part = isInMiddle ? 0.5 : double(timeMs - low.timeMs) / double(high.timeMs - low.timeMs);
+        const int64_t position = low.position + std::llround(part * double(high.position - low.position));
+        const std::optional<Place> place = placeBehind(position);
+        if (place && place->timeMs <= timeMs)
+            low = *place;
+        else
+            high = {position, place ? place->timeMs : high.timeMs};
+    }
+    return low;
+}
+
+// The first tag from there on that tells a time.
+std::optional<FlvDemuxer::Place> FlvDemuxer::placeBehind(int64_t position) {
+    const int64_t startMs = mStartMs.value_or(0);
+    if (mSource->seek(position) != 0) return {};
+    if (passDamage(startMs + mDurationMs / 2, mDurationMs / 2 + kLongestGapMs) != kSkipped) return {};
+    const PacketPtr packet = makePacket();
+    for (uint32_t type = 0; readTag(packet.get(), &type) == kPacket; av_packet_unref(packet.get())) {
+        const bool hasTime = (type == kAudioTag || type == kVideoTag) && packet->dts != 0;
+        if (hasTime) return Place{packet->pos, packet->dts - startMs};
+    }
+    return {};
 }
 
 }  // namespace com::zq::qxm::player

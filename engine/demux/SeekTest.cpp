@@ -13,6 +13,8 @@
 namespace com::zq::qxm::player {
 namespace {
 
+using namespace std::string_literals;
+
 const std::string kSample = TEST_MEDIA_DIR "/h264_aac.flv";  // 10 s, a key frame every 2 s
 
 struct Container {
@@ -131,6 +133,67 @@ TEST(Seek, PlainSoundGoesOnAtTheTarget) {
             EXPECT_EQ(rest.result, Demuxer::kEnd);
             EXPECT_NEAR(rest.firstMs, targetMs, kSlackMs);
             EXPECT_NEAR(rest.lastMs, demuxer.durationMs(), demuxer.durationMs() / 50);
+        }
+    }
+}
+
+TEST(Seek, AFarTargetInAnFlvFilmNeedsLittleOfWhatLiesBefore) {
+    constexpr int64_t kSampleMs = 10'000, kRepeats = 40;
+    const test::FlvFile sample = test::FlvFile::parse(test::readFile(kSample));
+    test::FlvFile film;
+    film.tags.push_back({test::FlvTag::kScript, 0,
+                         "\2\0\x0AonMetaData\x08\0\0\0\1\0\x08"
+                         "duration\0\x40\x79\0\0\0\0\0\0\0\0\x09"s});  // 400 s
+    for (int64_t i = 0; i < kRepeats; ++i)
+        for (test::FlvTag tag : sample.tags) {
+            if (tag.type == test::FlvTag::kScript || (i > 0 && tag.isConfiguration())) continue;
+            tag.timeMs += i * kSampleMs;
+            if (!tag.isEndOfSequence()) film.tags.push_back(tag);
+        }
+    const std::string bytes = film.bytes();
+
+    class Server final : public MemorySource {
+    public:
+        Server(std::string_view file, int64_t* bytesRead) : MemorySource(file), mBytesRead(*bytesRead) {}
+        bool takesRanges() const override { return true; }
+
+    private:
+        int64_t readSome(std::span<uint8_t> out) override {
+            const int64_t count = MemorySource::readSome(out);
+            mBytesRead += count;
+            return count;
+        }
+        int64_t& mBytesRead;
+    };
+    // These send all whatever they are asked for, and one says otherwise.
+    const std::string head = "HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(bytes.size());
+    test::LiveOrigin origin;
+    origin.setAnswer("/plain", {.raw = head + "\r\n\r\n" + bytes});
+    origin.setAnswer("/liar", {.raw = head + "\r\nAccept-Ranges: bytes\r\n\r\n" + bytes});
+
+    for (const char* path : {"", "/plain", "/liar"}) {
+        SCOPED_TRACE(path);
+        TestInput input;
+        int64_t bytesRead = 0;
+        const bool sendsParts = path[0] == '\0';
+        if (sendsParts) {
+            input.context.openInstead = [&](const std::string&, std::unique_ptr<ByteSource>* out) {
+                *out = std::make_unique<Server>(bytes, &bytesRead);
+                return 0;
+            };
+        }
+        ASSERT_EQ(input.open(origin.url(path)), 0);
+        ASSERT_GE(input.demuxer->read(makePacket().get()), 0);
+        for (const int64_t targetMs : {351'000, 103'000, 355'000, 1'000}) {
+            SCOPED_TRACE(targetMs);
+            bytesRead = 0;
+            ASSERT_EQ(input.demuxer->seek(targetMs), 0);
+            EXPECT_LT(bytesRead, std::ssize(bytes) / 10);
+            const Heard rest = readAll(*input.demuxer);
+            EXPECT_EQ(rest.result, Demuxer::kEnd);
+            EXPECT_TRUE(rest.beginsWithKeyFrame.value_or(false));
+            EXPECT_NEAR(rest.firstMs, targetMs - 1000, 1050);
+            EXPECT_NEAR(rest.lastMs, kRepeats * kSampleMs, 200);
         }
     }
 }
