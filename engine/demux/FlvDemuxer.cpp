@@ -151,6 +151,13 @@ bool readAdtsHeader(Bytes frame, TrackFormat* format) {
     return true;
 }
 
+// False when a frame lacks the header that its codec has.
+bool readFrameHeader(Bytes frame, TrackFormat* format) {
+    if (format->codecId == CodecId::kAac) return readAdtsHeader(frame, format);
+    if (format->codecId == toEngineCodecId(AV_CODEC_ID_MP3)) return readMp3Header(frame, format);
+    return true;
+}
+
 size_t bytesOf(std::span<const std::optional<TrackFormat>> formats) {
     size_t bytes = 0;
     for (const auto& format : formats) bytes += format ? sizeof(*format) + format->extradata.size() : 0;
@@ -357,34 +364,39 @@ bool FlvDemuxer::takeParameterSets(int32_t codecId, Bytes packet, bool isNewTrac
 int32_t FlvDemuxer::parseAudio(AVPacket* packet) {
     ByteReader reader(bytesOf(*packet));
     const uint32_t flags = reader.u8();
-    TrackFormat told = audioFormatOf(flags);
+    const TrackFormat told = audioFormatOf(flags);
     const std::optional<TrackFormat>& format = mFormats[AVSource::kAudio];
-    const bool isAac = told.codecId == CodecId::kAac;
-    const bool isConfiguration = isAac && reader.u8() == kConfiguration;
+    const bool isConfiguration = told.codecId == CodecId::kAac && reader.u8() == kConfiguration;
     if (reader.rest().empty()) return kSkipped;
-
     if (told.codecId == CodecId::kUnknown) return format ? kSkipped : setFormat(AVSource::kAudio, told);
-    if (isConfiguration) {
-        const bool isPossible = reader.rest().front() >> 3 != 0;  // the kind of AAC
-        if (!isPossible || reader.rest().size() > kMaxConfigurationSize) return kSkipped;
-        told.extradata.assign(reader.rest().begin(), reader.rest().end());
-        return setFormat(AVSource::kAudio, std::move(told));
-    }
-    const bool isOtherCodec = format && format->codecId != told.codecId;
-    const bool isRepeated = std::exchange(mSoundFlags, flags) == flags;
-    if (isOtherCodec && !isRepeated) return kSkipped;  // a single one is damaged
+    if (isConfiguration) return configureAudio(told, reader.rest());
 
-    const bool isMp3 = told.codecId == toEngineCodecId(AV_CODEC_ID_MP3);
-    const bool hasHeader = isAac   ? readAdtsHeader(reader.rest(), &told)
-                           : isMp3 ? readMp3Header(reader.rest(), &told)
-                                   : true;
-    const bool isKnown = format && !isOtherCodec && (!hasHeader || !format->extradata.empty());
-    if (!isKnown && isAac && !hasHeader && !isUnconfigured(*packet)) return kSkipped;
-    if (!isKnown) setFormat(AVSource::kAudio, told);
-    if (!keepRest(packet, reader)) return kSkipped;
+    const bool isRepeated = std::exchange(mSoundFlags, flags) == flags;
+    if (format && format->codecId != told.codecId && !isRepeated) return kSkipped;  // a single one is damaged
+    if (!learnAudioFormat(told, *packet, reader.rest()) || !keepRest(packet, reader)) return kSkipped;
     packet->stream_index = AVSource::kAudio;
     packet->flags |= AV_PKT_FLAG_KEY;
     return kPacket;
+}
+
+int32_t FlvDemuxer::configureAudio(TrackFormat format, Bytes configuration) {
+    const uint32_t kindOfAac = configuration.front() >> 3;
+    if (kindOfAac == 0 || configuration.size() > kMaxConfigurationSize) return kSkipped;
+    format.extradata.assign(configuration.begin(), configuration.end());
+    return setFormat(AVSource::kAudio, std::move(format));
+}
+
+// From a frame, where no configuration has told more. False when it can't be decoded yet.
+bool FlvDemuxer::learnAudioFormat(TrackFormat told, const AVPacket& sound, Bytes frame) {
+    const std::optional<TrackFormat>& format = mFormats[AVSource::kAudio];
+    const bool isSameCodec = format && format->codecId == told.codecId;
+    if (isSameCodec && !format->extradata.empty()) return true;
+    if (!readFrameHeader(frame, &told)) {
+        if (isSameCodec) return true;
+        if (told.codecId == CodecId::kAac && !isUnconfigured(sound)) return false;
+    }
+    setFormat(AVSource::kAudio, std::move(told));
+    return true;
 }
 
 // Whether the AAC comes without a configuration. Where a stream is joined in between, it may yet come with

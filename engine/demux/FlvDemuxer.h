@@ -67,6 +67,8 @@ private:
     int32_t parseAudio(AVPacket* packet);
     int32_t parseScript(Bytes tag);
     bool takeParameterSets(int32_t codecId, Bytes packet, bool isNewTrack);
+    int32_t configureAudio(TrackFormat format, Bytes configuration);
+    bool learnAudioFormat(TrackFormat told, const AVPacket& sound, Bytes frame);
     bool isUnconfigured(const AVPacket& sound);
     int32_t setVideoFormat(int32_t codecId, Bytes configuration);
     int32_t setFormat(int32_t kind, TrackFormat format);
