@@ -362,6 +362,26 @@ TEST(Demuxer, ADiscontinuityHoldsUpNeitherPicturesNorSound) {
     }
 }
 
+TEST(Demuxer, ACutSegmentCostsOnlyItsRest) {
+    TestInput whole;
+    ASSERT_EQ(whole.open(TEST_MEDIA_DIR "/hls_fmp4/index.m3u8"), 0);
+    const size_t pictures = readAll(*whole.demuxer).dts[AVSource::kVideo].size();
+    for (const std::string name : {"hls_fmp4/seg02.m4s", "hls_ts/seg02.ts"}) {
+        const std::string segment = test::readFile(TEST_MEDIA_DIR "/" + name);
+        for (const size_t size : {size_t{100}, segment.size() / 2, segment.size() - 1}) {
+            SCOPED_TRACE(name + ' ' + std::to_string(size));
+            LiveOrigin origin;
+            origin.addFile(name, segment.substr(0, size));
+            TestInput input;
+            ASSERT_EQ(input.open(origin.url("/file/" + name.substr(0, name.find('/')) + "/index.m3u8")), 0);
+            const Content content = readAll(*input.demuxer);
+            EXPECT_EQ(content.result, Demuxer::kEnd);
+            EXPECT_GE(content.dts[AVSource::kVideo].size(), pictures - 50);
+            EXPECT_GT(content.dts[AVSource::kVideo].back(), 9800);
+        }
+    }
+}
+
 TEST(Demuxer, SubtitlesOfAPlaylistKeepTheirTimes) {
     LiveOrigin origin;
     origin.addFile("0.vtt", "WEBVTT\n\n00:03.000 --> 00:04.000\nOne\n\n");

@@ -260,6 +260,8 @@ int32_t LibraryDemuxer::readNext(AVPacket* packet) {
 
         const auto track = std::ranges::find(mStreams, packet->stream_index);
         if (track == mStreams.end() || packet->size == 0) continue;
+        const auto isZero = [](uint8_t byte) { return byte == 0; };
+        if (!mSource->isSeekable() && std::ranges::all_of(bytesOf(*packet), isZero)) continue;  // BoxSource
         stamp(packet, static_cast<int32_t>(track - mStreams.begin()));
         return kPacket;
     }

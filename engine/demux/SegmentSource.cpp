@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/demux/BoxSource.h"
 #include "engine/demux/DecryptingSource.h"
 #include "engine/demux/FFErrorMap.h"
+#include "engine/demux/Mp4Source.h"
 #include "runtime/engine/AVNumbers.h"
 
 namespace com::zq::qxm::player {
@@ -101,7 +103,7 @@ int32_t SegmentSource::open(const Playlist::Part& part) {
         source = std::make_unique<DecryptingSource>(std::move(source), key, part.iv, end);
     }
     mPartBytesLeft = part.size >= 0 && !part.key ? part.size : INT64_MAX;
-    mPart = std::move(source);
+    mPart = Mp4Source::isIn(*source) ? std::make_unique<BoxSource>(std::move(source)) : std::move(source);
     return 0;
 }
 
