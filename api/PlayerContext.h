@@ -87,17 +87,18 @@ struct PlayerContext {
     const char* formatName() const { return module::formatToString(format()); }
     const void* mediaPlayerId() const { return base::logId(mediaPlayer->getInstanceId()); }
 
-    // In this order, so that the observer goes last, and the thread after all that runs on it.
+    // In this order, so that the thread goes after all that runs on it, and the observer after all that it may
+    // hear. A posted call that comes from the observer's destructor still finds the thread, which refuses it.
     Orvane* const owner;
     const int32_t id;
+    PlayerThread thread;
+    PlayerFacts facts;
     const std::shared_ptr<HostObjects<OrvaneObserver>> hostObserver =
         std::make_shared<HostObjects<OrvaneObserver>>();
     HostObjects<ILiveEnsurerListener> liveEnsurer;
     HostObjects<OrvaneNetworkClient> networkClient;
     HostObjects<IAppInfoFetcher> appInfoFetcher;
-    PlayerThread thread;
 
-    PlayerFacts facts;
     PlayerState state;
     PlayState play;
     SessionState session;

@@ -131,6 +131,10 @@ TEST_F(HostFunctions, MayCallThePlayerFromTheirEnd) {
     ASSERT_TRUE(await({"deleted"}));
     playSample();
     EXPECT_TRUE(second->await({"picture"}));
+    second->on("deleted", [released = player](Orvane*) {
+        released->enableVideoFrameObserver(false, OrvanePixelFormatRGBA32, OrvaneVideoBufferTypeByteArray);
+        released->stop();
+    });
     Orvane::release(player);
     EXPECT_TRUE(second->await({"deleted"}));
 }
