@@ -199,6 +199,19 @@ TEST_F(Address, LeavesAServerOfANameThatFailsButNotForWhatItSaysOfTheStream) {
     }
 }
 
+TEST_F(Address, LeavesAServerOfANameThatFallsSilentForGood) {
+    test::LiveOrigin first({.address = "127.0.0.3", .port = edge.port(), .joinAfterMs = 1500});
+    const test::KnownHost host({"127.0.0.3", "127.0.0.2"});
+    config.enableLiveDNS = true;
+    config.retryIntervalTimeMs = 500;
+    config.networkTimeoutMs = 60000;
+    play(urlOn(host.name(), edge.port()), R"({"LocalDNSWaitTimeoutMs": -1})");
+    ASSERT_TRUE(await({"video true"}));
+    first.setAnswer("/", {.staysOpen = true});
+    first.silenceClients();
+    EXPECT_TRUE(await({"stall start", "video false"}));
+}
+
 TEST_F(Address, WaitsOnlyAMomentForAServerThatDoesNotKnowThePreRedirect) {
     player->setNetworkClient(OrvaneNetworkClient::defaultNetworkClient());
     play(urlOn("127.0.0.1", origin.port()), R"({"UseRedirected": 1})");

@@ -153,6 +153,19 @@ TEST_P(StuckName, DoesNotHoldUpTheNextPlay) {
 
 INSTANTIATE_TEST_SUITE_P(LiveDns, StuckName, Bool());
 
+TEST_F(Recover, IsNotHeldUpByTheNameOfTheOtherLine) {
+    const test::StuckResolver resolver;
+    config.enableLiveDNS = true;
+    const Json settings(R"({"LocalDNSFailRetryCount": 1, "LocalDNSFailSwitchBackup": 1})");
+    const auto line = [&](const std::string& name) {
+        return Json().put("flv", "http://" + name + "/a.flv").put("sdk_params", settings);
+    };
+    const Json lines = Json().put("main", line("no..name")).put("backup", line(resolver.name()));
+    playDescription(Json().put("data", Json().put("hd", lines)).toString());
+    ASSERT_TRUE(resolver.awaitLookup());
+    release();
+}
+
 TEST_F(Recover, TakesTheBackupLine) {
     failWith(404, "/main");
     playDescription(describe({"hd"}));
