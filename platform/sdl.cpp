@@ -5,8 +5,6 @@
 #include <condition_variable>
 #include <set>
 
-#include "platform/library_call.h"
-
 namespace platform {
 
 namespace {
@@ -28,50 +26,25 @@ Closings& closings() {
     return closings;
 }
 
-bool start(Uint32 subsystem) {
-    SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
-    return SDL_InitSubSystem(subsystem) == 0;
-}
-
 }  // namespace
 
 void attachThreadToSdl() { thread_local const ThreadCleanup cleanup; }
 
 std::unique_lock<RecursiveMutex> lockSdl() {
-    static auto& mutex = *new RecursiveMutex;  // players may still draw while the process ends
-    attachThreadToSdl();
-    return std::unique_lock(mutex);
-}
-
-std::unique_lock<std::mutex> lockSdlVideo() {
-    static auto& mutex = *new std::mutex;
+    static auto& mutex = *new RecursiveMutex;  // players may still play while the process ends
     attachThreadToSdl();
     return std::unique_lock(mutex);
 }
 
 bool startSdlAudio() {
     const auto lock = lockSdl();
-    return start(SDL_INIT_AUDIO);
+    SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
+    return SDL_InitSubSystem(SDL_INIT_AUDIO) == 0;
 }
 
 void stopSdlAudio() {
     const auto lock = lockSdl();
     SDL_QuitSubSystem(SDL_INIT_AUDIO);
-}
-
-bool startSdlVideo() {
-    // A hint of our own: the host's SDL_Quit() undoes our start and forgets all hints.
-    constexpr char kStarted[] = "ORVANE_VIDEO_STARTED";
-    const auto lock = lockSdl();
-    const auto videoLock = lockSdlVideo();
-    const LibraryCall call;
-    if (!call) return false;
-    if (SDL_GetHint(kStarted)) return true;
-    if (SDL_WasInit(SDL_INIT_VIDEO)) return false;  // the host's: it would lose its events and its focus
-    // Without a display SDL would otherwise "succeed" with a driver that shows nothing.
-    SDL_SetHintWithPriority(SDL_HINT_VIDEODRIVER, "x11", SDL_HINT_OVERRIDE);
-    SDL_SetHint(SDL_HINT_VIDEO_ALLOW_SCREENSAVER, "1");  // that is the host's to decide
-    return start(SDL_INIT_VIDEO) && SDL_SetHint(kStarted, "1");
 }
 
 SoundClosing::SoundClosing() {

@@ -9,16 +9,13 @@
 
 namespace platform {
 
-// SDL's start-up and its hints are safe for one thread at a time only, and so are its video calls. The two
-// have a lock each, so that pictures go on while sound takes its time to start. Take this one first.
+// SDL's start-up and its hints are safe for one thread at a time only.
 std::unique_lock<RecursiveMutex> lockSdl();
-std::unique_lock<std::mutex> lockSdlVideo();
 
 // For a thread that calls SDL without that lock: frees what SDL keeps for it when it ends.
 void attachThreadToSdl();
 
-// Both leave the host its signals. On false SDL_GetError() says why, and a later call tries again.
-bool startSdlVideo();  // for the life of the process, on X11 only; takes both locks
+// Leaves the host its signals. On false SDL_GetError() says why, and a later call tries again.
 bool startSdlAudio();
 void stopSdlAudio();  // once for each successful start
 

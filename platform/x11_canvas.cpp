@@ -59,10 +59,18 @@ public:
     }
 
     Format format() const override {
-        if (mImage->bits_per_pixel == 32 && mImage->red_mask == 0xFF0000) return Format::kXrgb8888;
-        if (mImage->bits_per_pixel == 32 && mImage->red_mask == 0xFF) return Format::kXbgr8888;
-        return mImage->bits_per_pixel == 16 && mImage->red_mask == 0xF800 ? Format::kRgb565
-                                                                          : Format::kUnknown;
+        constexpr struct {
+            int bits;
+            unsigned long redMask;
+            Format format;
+        } kFormats[] = {{32, 0xFF0000, Format::kXrgb8888},
+                        {32, 0xFF, Format::kXbgr8888},
+                        {32, 0x3FF00000, Format::kXrgb2101010},
+                        {32, 0x3FF, Format::kXbgr2101010},
+                        {16, 0xF800, Format::kRgb565}};
+        for (const auto& c : kFormats)
+            if (mImage->bits_per_pixel == c.bits && mImage->red_mask == c.redMask) return c.format;
+        return Format::kUnknown;
     }
     int stride() const override { return mImage->bytes_per_line; }
     uint8_t* pixelAt(int x, int y) override {
@@ -71,8 +79,9 @@ public:
     }
 
     void clear() override {
+        const bool hasAlpha = format() == Format::kXrgb8888 || format() == Format::kXbgr8888;
         std::fill_n(reinterpret_cast<uint32_t*>(mImage->data), byteCount() / sizeof(uint32_t),
-                    format() == Format::kRgb565 ? 0 : kOpaqueBlack);
+                    hasAlpha ? kOpaqueBlack : 0);
     }
 
     void present() override {

@@ -13,7 +13,14 @@ namespace platform {
 // the window outlives it.
 class X11Canvas {
 public:
-    enum class Format { kUnknown, kXrgb8888, kXbgr8888, kRgb565 };  // of a pixel as a number
+    enum class Format {
+        kUnknown,
+        kXrgb8888,
+        kXbgr8888,
+        kXrgb2101010,
+        kXbgr2101010,
+        kRgb565
+    };  // of a pixel as a number
 
     static std::unique_ptr<X11Canvas> create(const X11Window& window);  // null when it can't be made
     virtual ~X11Canvas() = default;

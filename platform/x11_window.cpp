@@ -2,7 +2,6 @@
 
 #include <unistd.h>
 
-#include <atomic>
 #include <cstdint>
 
 #include "platform/library_call.h"
@@ -16,8 +15,6 @@ namespace {
 constexpr int kLastErrorCode = 255;
 
 thread_local int errorCount = 0;
-thread_local bool ignoresErrors = false;
-std::atomic<XErrorHandler> hostHandler{nullptr};
 
 // Stands before the process's handler, which is the host's. Answers that the error has been dealt with.
 Bool takeError(Display*, XErrorEvent*, xError*) {
@@ -25,29 +22,7 @@ Bool takeError(Display*, XErrorEvent*, xError*) {
     return False;
 }
 
-int onError(Display* display, XErrorEvent* error) {
-    // A handler that was installed meanwhile may hand on to this one.
-    thread_local bool isHandingOn = false;
-    if (ignoresErrors || isHandingOn) return 0;
-    isHandingOn = true;
-    const int result = hostHandler.load()(display, error);
-    isHandingOn = false;
-    return result;
-}
-
 }  // namespace
-
-IgnoreX11Errors::IgnoreX11Errors() {
-    ignoresErrors = true;
-    const XErrorHandler present = XSetErrorHandler(onError);
-    if (present != onError) hostHandler = present;
-}
-
-IgnoreX11Errors::~IgnoreX11Errors() {
-    const XErrorHandler present = XSetErrorHandler(hostHandler);
-    if (present != onError) XSetErrorHandler(present);  // the host has installed another one meanwhile
-    ignoresErrors = false;
-}
 
 X11Window::X11Window(void* handle) : mId(reinterpret_cast<uintptr_t>(handle)) {
     const LibraryCall call;

@@ -5,17 +5,6 @@ struct _XDisplay;
 
 namespace platform {
 
-// For calls that use a connection of somebody else's, one thread at a time. While it lives, X errors on this
-// thread are ignored; Xlib would end the process. Those of the host's threads still reach the host's handler,
-// which is the process's again afterwards.
-class IgnoreX11Errors {
-public:
-    IgnoreX11Errors();
-    ~IgnoreX11Errors();
-    IgnoreX11Errors(const IgnoreX11Errors&) = delete;
-    IgnoreX11Errors& operator=(const IgnoreX11Errors&) = delete;
-};
-
 // Has a connection of its own, so it takes none of the host's events, and its errors reach nobody. Belongs to
 // one thread.
 class X11Window {

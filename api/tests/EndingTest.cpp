@@ -23,18 +23,20 @@ TEST(Ending, KeepsTheExitStatusWhateverThePlayerIsDoing) {
     const struct {
         const char* name;
         std::vector<std::string> arguments;
-        const char* renderer;
+        const char* canvas;
         int longestDelayMs;
     } cases[] = {
-        {"opening a TLS connection", {"return", "", url}, "software", 60},
-        {"the same, ended by another thread", {"exit", "", url}, "software", 60},
-        {"inside a notice", {"notice", "", url}, "software", 20},
-        {"drawing", {"return", "", url, id}, "software", 60},
-        {"starting OpenGL", {"return", "", url, id}, "opengl", 150},
+        {"opening a TLS connection", {"return", "", url}, "x11", 60},
+        {"the same, ended by another thread", {"exit", "", url}, "x11", 60},
+        {"inside a notice", {"notice", "", url}, "x11", 20},
+        {"drawing", {"return", "", url, id}, "x11", 60},
+        {"drawing, ended by another thread", {"exit", "", url, id}, "x11", 60},
+        {"drawing with OpenGL", {"return", "", url, id}, "gl", 300},
+        {"drawing with OpenGL, ended by another thread", {"exit", "", url, id}, "gl", 300},
     };
     constexpr int kEndings = 10;
     for (const auto& c : cases) {
-        setenv("SDL_RENDER_DRIVER", c.renderer, 1);
+        setenv("ORVANE_CANVAS", c.canvas, 1);
         for (int i = 0; i < kEndings; ++i) {
             std::vector<std::string> words = {ENDING_HOST};
             words.insert(words.end(), c.arguments.begin(), c.arguments.end());

@@ -22,7 +22,9 @@ void AVWindow::removeConsumer(int32_t newId) {
     AV_LOGI(this, "id:%d", newId);
     mConsumerId = newId;
     // A frame callback is not waited for: the host may be waiting in it for this very thread.
-    if (mKind != kCallback) std::lock_guard drawingHasEnded(mDrawMutex);
+    if (mKind == kCallback) return;
+    std::lock_guard drawingHasEnded(mDrawMutex);
+    if (newId == 0) leaveToHost();
 }
 
 void AVWindow::signalConsumer(int32_t id) {

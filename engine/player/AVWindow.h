@@ -7,7 +7,10 @@
 
 #include "engine/player/QxFrameCallback.h"
 #include "platform/mutex.h"
+#include "runtime/engine/Strong.h"
 #include "runtime/kit/RefPtr.h"
+
+struct AVFrame;
 
 namespace nimbrel::qxplayer {
 
@@ -26,7 +29,8 @@ public:
     virtual int32_t getWid() const { return mWid; }
     Kind kind() const { return mKind; }
 
-    // Hands the window to another player, or with 0 to none. Waits for drawing, but not for a callback.
+    // Hands the window to another player, or with 0 back to the host. Waits for drawing, but not for a
+    // callback.
     void removeConsumer(int32_t newId);
     virtual void signalConsumer(int32_t id);  // the player stops drawing but keeps its claim
     virtual void restartPlay(int32_t id);     // and goes on
@@ -39,12 +43,6 @@ public:
         std::lock_guard lock(mDrawMutex);
         if (mConsumerId == id) draw();
     }
-    // Runs the function unless the host has taken the window back, which it may do once that has ended.
-    template <class Function>
-    void whileClaimed(Function work) {
-        std::lock_guard lock(mDrawMutex);
-        if (mConsumerId != 0) work();
-    }
 
     // Tells an id that never was a window's from a window that the host has destroyed.
     void noteFound() { mWasFound = true; }
@@ -55,6 +53,8 @@ public:
 
 protected:
     explicit AVWindow(Kind kind, int32_t consumerId = 0);
+
+    virtual void leaveToHost() {}  // mDrawMutex is held
 
     platform::RecursiveMutex mDrawMutex;  // held while a picture is handed over
 
@@ -102,6 +102,20 @@ namespace com::zq::qxm::player {
 using nimbrel::qxplayer::AVMultiWindow;
 using nimbrel::qxplayer::AVWindow;
 
+// Shows pictures in one window, from the outlet's thread.
+class AVRender : public BaseRef {
+public:
+    virtual bool open() { return true; }
+    // Does the slow part ahead of the picture's time, so that present() is on time.
+    virtual void prepare(const AVFrame& picture) = 0;
+    virtual void present() = 0;
+    // Whether the window has lost the last picture.
+    virtual bool needsRedraw() { return false; }
+    virtual bool awaitsWindow() const { return false; }  // it doesn't exist yet, and perhaps never will
+    // Nothing of the render's is in the window any more, but for the last picture. Any thread.
+    virtual void leaveWindow() {}
+};
+
 class ShellWindow final : public AVWindow {
 public:
     // Null without a handle (an X11 window id) or callback. The window need not exist yet: the host's
@@ -118,12 +132,26 @@ public:
     void* handle() const { return mHandle; }
     void deliver(const nimbrel::qxplayer::QxVideoFrame& frame);  // to the callback, while there is one
 
+    // The one for all players that draw into this window in turn, so that the last picture of one stands
+    // until the first of the next.
+    template <class Make>
+    Strong<AVRender> sharedRender(Make make) {
+        std::lock_guard lock(mDrawMutex);
+        if (!mRender) mRender = make();
+        return mRender;
+    }
+
 private:
+    void leaveToHost() override {
+        if (mRender) mRender->leaveWindow();
+    }
+
     ShellWindow(Kind kind, void* handle, int32_t width, int32_t height)
         : AVWindow(kind), mHandle(handle), mWidth(width), mHeight(height) {}
 
     void* const mHandle;
     const int32_t mWidth, mHeight;
+    Strong<AVRender> mRender;  // guarded by mDrawMutex
     // Cleared under mDrawMutex.
     std::atomic<void*> mUserData{nullptr};
     std::atomic<nimbrel::qxplayer::VideoFrameCallback> mCallback{nullptr};

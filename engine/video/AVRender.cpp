@@ -1,7 +1,7 @@
 #include "engine/video/AVRender.h"
 
 #include "engine/video/AVRgbaOutputRender.h"
-#include "engine/video/SDL2Render.h"
+#include "engine/video/WindowRender.h"
 
 namespace com::zq::qxm::player {
 
@@ -9,8 +9,8 @@ Strong<AVRender> createRender(RenderType desired, const AVWindow::Ref& window) {
     if (auto* shell = dynamic_cast<ShellWindow*>(window.get()); shell && shell->isValid()) {
         const bool native = shell->kind() == AVWindow::kNative;
         if (desired == RenderType::kAccelerated ||
-            desired == (native ? RenderType::kSdl2 : RenderType::kRgba)) {
-            if (native) return makeStrong<SDL2Render>(shell);
+            desired == (native ? RenderType::kWindow : RenderType::kRgba)) {
+            if (native) return shell->sharedRender([&] { return makeStrong<WindowRender>(shell->handle()); });
             return makeStrong<AVRgbaOutputRender>(shell);
         }
     }

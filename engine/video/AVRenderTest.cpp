@@ -1,6 +1,5 @@
 #include "engine/video/AVRender.h"
 
-#include <SDL.h>
 #include <gtest/gtest.h>
 
 #include <chrono>
@@ -109,20 +108,15 @@ void awaitRedraw(AVRender& render) {
 }
 
 class WindowRender : public testing::TestWithParam<const char*> {
-    void SetUp() override {
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-        if (GetParam() == std::string("opengl"))
-            GTEST_SKIP() << "SDL's video start-up and the OpenGL driver aren't clean under sanitizers";
-#endif
-        setenv("SDL_RENDER_DRIVER", GetParam(), 1);
-    }
+    void SetUp() override { setenv("ORVANE_CANVAS", GetParam(), 1); }
 };
-INSTANTIATE_TEST_SUITE_P(, WindowRender, testing::Values("software", "opengl"),
+INSTANTIATE_TEST_SUITE_P(, WindowRender, testing::Values("x11", "gl"),
                          [](const auto& info) { return std::string(info.param); });
 
 TEST_P(WindowRender, ShowsTheStreamsColoursBetweenBlackBars) {
     for (const int width : {320, 330}) {
-        TestWindow window(width, 300);
+        TestWindow window(width, 300, TestWindow::kSent,
+                          width == 320 ? TestWindow::kOpaque : TestWindow::kWithAlpha);
         const auto render = openRender(window);
         for (const Coding& coding : kCodings) {
             SCOPED_TRACE(coding.name);
@@ -163,6 +157,31 @@ TEST_P(WindowRender, SurvivesWhatTheHostDoesToItsWindow) {
     window.destroy();
     render->present();
     draw(*render, *picture);
+}
+
+TEST_P(WindowRender, LeavesItsLastPictureToTheNextPlayerAndToTheHost) {
+    TestWindow window(320, 180);
+    const AVWindow::Ref claimed = claim(window);
+    draw(*openRender(claimed), *orangePicture());
+    EXPECT_TRUE(shows(window, 160, 90, kOrange));
+    openRender(claimed);
+    EXPECT_TRUE(window.screenshot().at(160, 90).isNear(kOrange));
+    claimed->removeConsumer(0);
+    EXPECT_TRUE(window.screenshot().at(160, 90).isNear(kOrange));
+    window.paint(kBlack);
+    EXPECT_TRUE(window.screenshot().isUniform());
+}
+
+TEST_P(WindowRender, DrawsWhatIsTooLargeForTheCard) {
+    const TestWindow window(320, 180);
+    const auto render = openRender(window);
+    draw(*render, *orangePicture());
+    draw(*render,
+         *orangePicture(
+             {"", AV_PIX_FMT_YUV420P, AVCOL_SPC_BT709, AVCOL_RANGE_MPEG, 40000, 16, {16, 128, 128}}));
+    EXPECT_TRUE(shows(window, 160, 90, kBlack));
+    draw(*render, *orangePicture());
+    EXPECT_TRUE(shows(window, 160, 90, kOrange));
 }
 
 TEST_P(WindowRender, DrawsOnceTheHostsConnectionHasSentTheWindow) {
@@ -212,13 +231,6 @@ TEST_P(WindowRender, LeavesTheHostItsErrorHandler) {
         window.destroy();
         render->present();
     };
-    drawPastTheEndOfTheWindow();
-    // Between two plays the host's toolkit comes and goes. SDL has a handler of its own for that long.
-    if (GetParam() == std::string("opengl")) {
-        ASSERT_EQ(SDL_Init(SDL_INIT_VIDEO), 0) << SDL_GetError();
-        SDL_Quit();
-    }
-    XSetErrorHandler(count);
     drawPastTheEndOfTheWindow();
     EXPECT_EQ(errors, 0);
 

@@ -47,6 +47,32 @@ bool isFullRange(const AVFrame& picture) {
     return picture.color_range == AVCOL_RANGE_JPEG || plainFormat(picture.format) != picture.format;
 }
 
+std::array<float, 16> rgbMatrixOf(const AVFrame& picture) {
+    // Red from Cr, blue from Cb, green from both; in 1/65536, and for samples of limited range.
+    const int* factors = sws_getCoefficients(matrixOf(picture));
+    const bool isFull = isFullRange(picture);
+    const float luma = isFull ? 1 : 255 / 219.f, chroma = (isFull ? 224 / 255.f : 1) / 65536;
+    const float red = chroma * factors[0], blue = chroma * factors[1];
+    const float greenFromBlue = -chroma * factors[2], greenFromRed = -chroma * factors[3];
+    const float black = luma * (isFull ? 0 : 16 / 255.f), grey = 128 / 255.f;
+    return {luma,
+            luma,
+            luma,
+            0,  //
+            0,
+            greenFromBlue,
+            blue,
+            0,  //
+            red,
+            greenFromRed,
+            0,
+            0,  //
+            -black - grey * red,
+            -black - grey * (greenFromBlue + greenFromRed),
+            -black - grey * blue,
+            1};
+}
+
 Rect fitInto(const AVFrame& picture, int width, int height) {
     const AVRational sample = picture.sample_aspect_ratio;
     const double aspect =
@@ -60,7 +86,8 @@ Rect fitInto(const AVFrame& picture, int width, int height) {
 
 PictureConverter::~PictureConverter() { sws_freeContext(mContext); }
 
-bool PictureConverter::scale(const AVFrame& picture, const Target& target, uint8_t* pixels, int stride) {
+bool PictureConverter::scale(const AVFrame& picture, const Target& target, uint8_t* const planes[],
+                             const int strides[]) {
     const Setup setup{{plainFormat(picture.format), picture.width, picture.height},
                       target,
                       matrixOf(picture),
@@ -71,11 +98,11 @@ bool PictureConverter::scale(const AVFrame& picture, const Target& target, uint8
         mContext = sws_getContext(picture.width, picture.height, setup.source.format, target.width,
                                   target.height, target.format, SWS_BILINEAR, nullptr, nullptr, nullptr);
         const int* matrix = sws_getCoefficients(setup.matrix);
+        const bool staysInRange = target.format == AV_PIX_FMT_YUV420P;
         if (mContext)
-            sws_setColorspaceDetails(mContext, matrix, setup.fullRange, matrix, 1, 0, kUnchanged, kUnchanged);
+            sws_setColorspaceDetails(mContext, matrix, setup.fullRange, matrix,
+                                     staysInRange ? setup.fullRange : 1, 0, kUnchanged, kUnchanged);
     }
-    uint8_t* const planes[AV_NUM_DATA_POINTERS] = {pixels};
-    const int strides[AV_NUM_DATA_POINTERS] = {stride};
     return mContext &&
            sws_scale(mContext, picture.data, picture.linesize, 0, picture.height, planes, strides) > 0;
 }
@@ -97,15 +124,16 @@ const AVFrame* PictureConverter::convert(const AVFrame& picture, const Target& t
             mPixels.reset();
         }
     }
-    return mPixels && scale(picture, target, mPixels->data[0], mPixels->linesize[0]) ? mPixels.get()
-                                                                                     : nullptr;
+    return mPixels && scale(picture, target, mPixels->data, mPixels->linesize) ? mPixels.get() : nullptr;
 }
 
 bool PictureConverter::convertInto(const AVFrame& picture, const Target& target, uint8_t* pixels,
                                    int stride) {
     if (target.width % kVectorPixels == 0 && stride % kVectorAlignment == 0 &&
         reinterpret_cast<uintptr_t>(pixels) % kVectorAlignment == 0) {
-        return scale(picture, target, pixels, stride);
+        uint8_t* const planes[AV_NUM_DATA_POINTERS] = {pixels};
+        const int strides[AV_NUM_DATA_POINTERS] = {stride};
+        return scale(picture, target, planes, strides);
     }
     const AVFrame* converted = convert(picture, target);
     if (!converted) return false;

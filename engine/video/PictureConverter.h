@@ -1,6 +1,8 @@
 // Turns decoded pictures into pixels for a screen or a host, in the colours that the stream means.
 #pragma once
 
+#include <array>
+
 #include "engine/demux/LibraryObjects.h"
 
 struct SwsContext;
@@ -10,6 +12,8 @@ namespace com::zq::qxm::player {
 // What the stream says; where it says nothing, BT.709 for high definition and else BT.601.
 AVColorSpace matrixOf(const AVFrame& picture);
 bool isFullRange(const AVFrame& picture);
+// Turns (Y, Cb, Cr, 1), with samples from 0 to 1, into red, green, blue and 1. Column by column.
+std::array<float, 16> rgbMatrixOf(const AVFrame& picture);
 
 struct Rect {
     int x = 0, y = 0, width = 0, height = 0;
@@ -22,7 +26,7 @@ Rect fitInto(const AVFrame& picture, int width, int height);
 class PictureConverter {
 public:
     struct Target {
-        AVPixelFormat format = AV_PIX_FMT_NONE;  // a packed one
+        AVPixelFormat format = AV_PIX_FMT_NONE;  // a packed one for convertInto()
         int width = 0, height = 0;
         bool operator==(const Target&) const = default;
     };
@@ -44,7 +48,7 @@ private:
         bool operator==(const Setup&) const = default;
     };
 
-    bool scale(const AVFrame& picture, const Target& target, uint8_t* pixels, int stride);
+    bool scale(const AVFrame& picture, const Target& target, uint8_t* const planes[], const int strides[]);
 
     Setup mSetup;
     SwsContext* mContext = nullptr;

@@ -1,6 +1,7 @@
 #include "tests/support/TestDisplay.h"
 
 #include <X11/Xlib.h>
+#include <X11/Xutil.h>
 #include <fcntl.h>
 #include <spawn.h>
 #include <unistd.h>
@@ -21,6 +22,8 @@ using namespace std::chrono_literals;
 
 constexpr int kScreenWidth = 2560, kScreenHeight = 1440;
 constexpr auto kPatience = 60s;
+constexpr unsigned long kBackgroundPixel =
+    TestWindow::kBackground.red << 16 | TestWindow::kBackground.green << 8 | TestWindow::kBackground.blue;
 
 // Answers the display's name, once the server takes connections.
 std::string startServer() {
@@ -95,10 +98,19 @@ bool Screenshot::save(const std::string& ppmPath) const {
     return file.flush().good();
 }
 
-TestWindow::TestWindow(int width, int height, Request request) : mWidth(width), mHeight(height) {
+TestWindow::TestWindow(int width, int height, Request request, Visual visual)
+    : mWidth(width), mHeight(height) {
     const XPoint place = placeFor(width, height);
-    mId = XCreateSimpleWindow(display(), DefaultRootWindow(display()), place.x, place.y, width, height, 0, 0,
-                              kBackground.red << 16 | kBackground.green << 8 | kBackground.blue);
+    const int screen = DefaultScreen(display());
+    const Window root = RootWindow(display(), screen);
+    XVisualInfo chosen{};
+    XMatchVisualInfo(display(), screen, visual == kWithAlpha ? 32 : DefaultDepth(display(), screen),
+                     TrueColor, &chosen);
+    XSetWindowAttributes attributes{};
+    attributes.background_pixel = kBackgroundPixel;
+    attributes.colormap = XCreateColormap(display(), root, chosen.visual, AllocNone);
+    mId = XCreateWindow(display(), root, place.x, place.y, width, height, 0, chosen.depth, InputOutput,
+                        chosen.visual, CWBackPixel | CWBorderPixel | CWColormap, &attributes);
     XMapWindow(display(), mId);
     if (request == kSent) send();
 }
@@ -114,6 +126,24 @@ void TestWindow::resize(int width, int height) {
 
 void TestWindow::erase() {
     XClearArea(display(), mId, 0, 0, 0, 0, True);
+    Window root, parent, *children = nullptr;
+    unsigned count = 0;
+    XQueryTree(display(), mId, &root, &parent, &children, &count);
+    for (unsigned i = 0; i < count; ++i) {  // they have no background of their own
+        XSetWindowBackground(display(), children[i], kBackgroundPixel);
+        XClearArea(display(), children[i], 0, 0, 0, 0, True);
+        XSetWindowBackgroundPixmap(display(), children[i], None);
+    }
+    if (children) XFree(children);
+    XSync(display(), False);
+}
+
+void TestWindow::paint(const Color& color) {
+    XGCValues values{};
+    values.foreground = color.red << 16 | color.green << 8 | color.blue;
+    const GC context = XCreateGC(display(), mId, GCForeground, &values);
+    XFillRectangle(display(), mId, context, 0, 0, mWidth, mHeight);
+    XFreeGC(display(), context);
     XSync(display(), False);
 }
 

@@ -35,8 +35,10 @@ public:
     static constexpr Color kBackground{64, 0, 64};
 
     enum Request { kSent, kHeldBack };  // as a toolkit does until its next turn
+    enum Visual { kOpaque, kWithAlpha };
 
-    TestWindow(int width, int height, Request request = kSent);  // throws when there is no Xvfb
+    TestWindow(int width, int height, Request request = kSent,
+               Visual visual = kOpaque);  // throws when there is no Xvfb
     ~TestWindow() { destroy(); }
     TestWindow(const TestWindow&) = delete;
     TestWindow& operator=(const TestWindow&) = delete;
@@ -45,7 +47,8 @@ public:
 
     void send();  // what was held back; the window is mapped on return
     void resize(int width, int height);
-    void erase();  // as when another window has covered it
+    void erase();                    // as when another window has covered it
+    void paint(const Color& color);  // as the host would
     void destroy();
 
     Screenshot screenshot() const;

@@ -7,7 +7,7 @@
 #include "engine/player/core/DataSourceKind.h"
 #include "engine/player/core/QxPlayer.h"
 #include "engine/player/core/SdkParams.h"
-#include "engine/video/SDL2Render.h"
+#include "platform/gl_canvas.h"
 
 namespace com::zq::qxm::player {
 
@@ -117,7 +117,7 @@ int32_t QxPlayer::prepare() {
     notify(notice::kPlayerOpened);
     // The loop has nothing to do while the formater connects.
     if (const AVWindow::Ref window = mWindows.window(); window && window->kind() == AVWindow::kNative) {
-        postExecTask(SDL2Render::warmUp);
+        postExecTask([] { platform::GlCanvas::warmUp(); });
     }
     if (isStaged()) {
         mLoader->onPlayerOpen();

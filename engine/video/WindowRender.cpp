@@ -1,0 +1,156 @@
+#include "engine/video/WindowRender.h"
+
+#include <utility>
+
+#include "runtime/engine/AVLogger.h"
+
+extern "C" {
+#include <libavutil/pixdesc.h>
+}
+
+namespace com::zq::qxm::player {
+
+namespace {
+
+constexpr char kLogFile[] = "window_render";
+
+AVPixelFormat pixelFormatOf(const platform::X11Canvas& canvas) {
+    using enum platform::X11Canvas::Format;
+    switch (canvas.format()) {
+        case kRgb565:
+            return AV_PIX_FMT_RGB565;
+        case kXrgb2101010:
+            return AV_PIX_FMT_X2RGB10;
+        case kXbgr2101010:
+            return AV_PIX_FMT_X2BGR10;
+        case kXbgr8888:
+            return AV_PIX_FMT_BGR32;
+        default:
+            return AV_PIX_FMT_RGB32;
+    }
+}
+
+// Three of 8 bits, which the card takes as they are.
+bool hasPlainPlanes(const AVFrame& picture) {
+    const AVPixFmtDescriptor& format = *av_pix_fmt_desc_get(static_cast<AVPixelFormat>(picture.format));
+    return format.nb_components == 3 && format.comp[0].depth == 8 && format.comp[2].plane == 2 &&
+           !(format.flags & AV_PIX_FMT_FLAG_RGB);
+}
+
+}  // namespace
+
+bool WindowRender::open() {
+    std::lock_guard lock(mMutex);
+    if (!mHostWindow.hasDisplay()) {
+        AV_LOGE(this, "unable to open the display");
+        return false;
+    }
+    if (mCard || mCanvas || !mHostWindow.exists() || attach()) return true;
+    AV_LOGE(this, "unable to draw into the window");
+    mHostWindow.update();
+    return !mHostWindow.exists();
+}
+
+bool WindowRender::attach() {
+    if (!mHasCardFailed) mCard = platform::GlCanvas::create(mHostWindow);
+    mHasCardFailed = !mCard;
+    return mCard || attachCanvas();
+}
+
+bool WindowRender::attachCanvas() {
+    mHostWindow.update();  // what came before may have taken long
+    mCanvasSize = mHostWindow.size();
+    mCanvas = platform::X11Canvas::create(mHostWindow);
+    return mCanvas != nullptr;
+}
+
+void WindowRender::detach() {
+    mPrepared = false;
+    mCard.reset();
+    av_frame_unref(mPicture.get());
+    mCanvas.reset();
+    mPlace = {};
+}
+
+// The card's last picture stays in sight.
+void WindowRender::replaceCard() {
+    const bool hasPicture = attachCanvas() && mPicture->data[0] && prepareCanvas(*mPicture);
+    mCard.reset();
+    av_frame_unref(mPicture.get());
+    if (hasPicture) mCanvas->present();
+}
+
+void WindowRender::giveUpCard() {
+    AV_LOGW(this, "the graphics card has failed");
+    mHasCardFailed = true;
+    replaceCard();
+}
+
+void WindowRender::leaveWindow() {
+    std::lock_guard lock(mMutex);
+    if (mCard) replaceCard();
+    detach();
+}
+
+void WindowRender::prepare(const AVFrame& picture) {
+    std::lock_guard lock(mMutex);
+    mNeedsRedraw |= mHostWindow.update();
+    if (!mHostWindow.exists()) return detach();
+    if (!mCard && (!mCanvas || mHostWindow.size() != mCanvasSize)) {
+        detach();
+        attach();
+    }
+    mPrepared = (mCard && prepareCard(picture)) || (mCanvas && prepareCanvas(picture));
+}
+
+bool WindowRender::prepareCard(const AVFrame& picture) {
+    const AVFrame* pixels =
+        hasPlainPlanes(picture)
+            ? &picture
+            : mConverter.convert(picture, {AV_PIX_FMT_YUV420P, picture.width, picture.height});
+    if (!pixels) return false;
+    const AVPixFmtDescriptor& format = *av_pix_fmt_desc_get(static_cast<AVPixelFormat>(pixels->format));
+    platform::GlCanvas::Picture planes{{}, rgbMatrixOf(picture)};
+    for (int i = 0; i < 3; ++i) {
+        planes.planes[i] = {pixels->data[i], pixels->linesize[i],
+                            AV_CEIL_RSHIFT(pixels->width, i ? format.log2_chroma_w : 0),
+                            AV_CEIL_RSHIFT(pixels->height, i ? format.log2_chroma_h : 0)};
+    }
+    const Rect place = fitInto(picture, mHostWindow.size().width, mHostWindow.size().height);
+    if (!mCard->prepare(planes, {place.x, place.y, place.width, place.height})) {
+        giveUpCard();
+        return false;
+    }
+    av_frame_unref(mPicture.get());
+    return av_frame_ref(mPicture.get(), &picture) == 0;
+}
+
+bool WindowRender::prepareCanvas(const AVFrame& picture) {
+    const Rect place = fitInto(picture, mCanvasSize.width, mCanvasSize.height);
+    const Rect oldPlace = std::exchange(mPlace, place);
+    if (oldPlace != place && oldPlace != Rect{}) mCanvas->clear();
+    return mConverter.convertInto(picture, {pixelFormatOf(*mCanvas), place.width, place.height},
+                                  mCanvas->pixelAt(place.x, place.y), mCanvas->stride());
+}
+
+void WindowRender::present() {
+    std::lock_guard lock(mMutex);
+    if (!mPrepared) return;
+    mNeedsRedraw = mHostWindow.update();  // since it was prepared
+    // A driver may wait for ever to show something in a window that has gone.
+    if (!mHostWindow.exists()) return detach();
+    if (mCanvas) return mCanvas->present();
+    if (!mCard->present()) giveUpCard();
+}
+
+bool WindowRender::needsRedraw() {
+    std::lock_guard lock(mMutex);
+    return mNeedsRedraw |= mHostWindow.update();
+}
+
+bool WindowRender::awaitsWindow() const {
+    std::lock_guard lock(mMutex);
+    return mHostWindow.isAwaited();
+}
+
+}  // namespace com::zq::qxm::player

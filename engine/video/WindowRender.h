@@ -1,0 +1,50 @@
+// Draws into an X11 window of the host, with black bars where the proportions differ.
+#pragma once
+
+#include "engine/player/AVWindow.h"
+#include "engine/video/PictureConverter.h"
+#include "platform/gl_canvas.h"
+#include "platform/x11_canvas.h"
+
+namespace com::zq::qxm::player {
+
+// The graphics card converts and scales the picture. Without one, OpenGL would be emulated at several times
+// the cost, and the picture is converted straight into memory that the server shares.
+class WindowRender final : public AVRender {
+public:
+    explicit WindowRender(void* window) : mHostWindow(window) {}
+    ~WindowRender() override { leaveWindow(); }
+
+    // Fails without a display. A window that is gone, or isn't there yet, is no failure: it is drawn into
+    // while it exists.
+    bool open() override;
+    void prepare(const AVFrame& picture) override;
+    void present() override;
+    bool needsRedraw() override;
+    bool awaitsWindow() const override;
+    void leaveWindow() override;
+
+private:
+    bool attach();
+    bool attachCanvas();
+    void detach();
+    void replaceCard();
+    void giveUpCard();
+    bool prepareCard(const AVFrame& picture);
+    bool prepareCanvas(const AVFrame& picture);
+
+    mutable platform::Mutex mMutex;  // players that follow each other in the window have threads of their own
+    platform::X11Window mHostWindow;
+    PictureConverter mConverter;
+    bool mPrepared = false;
+    bool mNeedsRedraw = false;  // the window has lost what was shown last
+
+    std::unique_ptr<platform::GlCanvas> mCard;  // or the members below
+    bool mHasCardFailed = false;
+    const FramePtr mPicture = makeFrame();  // that the card has drawn last
+    std::unique_ptr<platform::X11Canvas> mCanvas;
+    platform::X11Window::Size mCanvasSize;
+    Rect mPlace;
+};
+
+}  // namespace com::zq::qxm::player

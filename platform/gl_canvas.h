@@ -1,0 +1,43 @@
+// Draws pictures into an X11 window with the graphics card.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+
+#include "platform/x11_window.h"
+
+namespace platform {
+
+// The card scales the picture and turns it into RGB. It draws into a child of the host's window, since that
+// one may have a visual of which OpenGL knows nothing, and drivers crash when it goes while they begin with
+// it. The child lets the pointer through. It uses the window's connection, and the window outlives it. One
+// thread at a time.
+class GlCanvas {
+public:
+    struct Picture {
+        struct Plane {
+            const uint8_t* samples = nullptr;
+            int stride = 0, width = 0, height = 0;
+        } planes[3];
+        std::array<float, 16>
+            toRgb;  // a matrix for (Y, Cb, Cr, 1) with samples from 0 to 1, column by column
+    };
+    struct Place {
+        int x = 0, y = 0, width = 0, height = 0;
+    };
+
+    // Null where there is no card for this process, or only a driver that does its work in software, and
+    // where anything fails. ORVANE_CANVAS in the environment overrides the first two: "gl" or "x11".
+    static std::unique_ptr<GlCanvas> create(const X11Window& window);
+    // Does now what would make the process's first create() slow. Any thread.
+    static bool warmUp();
+
+    virtual ~GlCanvas() = default;  // the host's window is bare then
+
+    // False when the card or its driver fails; draw in another way then.
+    virtual bool prepare(const Picture& picture, const Place& place) = 0;  // with black around it
+    virtual bool present() = 0;
+};
+
+}  // namespace platform
