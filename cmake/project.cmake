@@ -51,8 +51,25 @@ function(add_folder_test library)
     target_link_libraries(${library}_test PRIVATE ${library} project_flags GTest::gmock GTest::gtest_main)
     target_compile_definitions(${library}_test PRIVATE
         TEST_DATA_DIR="${CMAKE_CURRENT_SOURCE_DIR}/testdata" TEST_MEDIA_DIR="${CMAKE_SOURCE_DIR}/tests/media")
-    gtest_discover_tests(${library}_test DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60 NO_PRETTY_VALUES PROPERTIES TIMEOUT 300
-        ENVIRONMENT TSAN_OPTIONS=suppressions=${CMAKE_SOURCE_DIR}/cmake/thread_sanitizer.supp)
+    discover_folder_test(${library})
+endfunction()
+
+# discover_folder_test(LIBRARY OPTION... PROPERTIES PROPERTY VALUE...), as in gtest_discover_tests().
+function(discover_folder_test library)
+    cmake_parse_arguments(PARSE_ARGV 1 more "" "" PROPERTIES)
+    gtest_discover_tests(${library}_test DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60 NO_PRETTY_VALUES
+        ${more_UNPARSED_ARGUMENTS}
+        PROPERTIES TIMEOUT 300 ENVIRONMENT TSAN_OPTIONS=suppressions=${CMAKE_SOURCE_DIR}/cmake/thread_sanitizer.supp
+        ${more_PROPERTIES})
+endfunction()
+
+# Runs a folder's tests of windows a second time, with OpenGL: test_with_opengl(api Play.DrawsIntoTheHostsWindow ...).
+function(test_with_opengl library)
+    if(BUILD_TESTING)
+        list(JOIN ARGN : filter)
+        discover_folder_test(${library} TEST_FILTER ${filter} TEST_SUFFIX /gl
+            PROPERTIES ENVIRONMENT_MODIFICATION ORVANE_CANVAS=set:gl)
+    endif()
 endfunction()
 
 # What only a folder's tests use: link_folder_test(module_net test_origin).

@@ -30,7 +30,8 @@ public:
     // Null where there is no card for this process, or only a driver that does its work in software, and
     // where anything fails. ORVANE_CANVAS in the environment overrides the first two: "gl" or "x11".
     static std::unique_ptr<GlCanvas> create(const X11Window& window);
-    // Does now what would make the process's first create() slow. Any thread.
+    // Loads the driver, which takes a tenth of a second, and answers whether it works. Any thread. The process
+    // must not end meanwhile, so it isn't left to a thread of which the host knows nothing.
     static bool warmUp();
 
     virtual ~GlCanvas() = default;  // the host's window is bare then

@@ -2,6 +2,7 @@
 
 #include "engine/front/PlayerImpl.h"
 #include "engine/player/AVWindow.h"
+#include "platform/gl_canvas.h"
 
 namespace nimbrel::qxplayer {
 
@@ -39,6 +40,7 @@ bool QxWindowClient::operator==(const QxWindowClient& other) const {
 }
 
 QxWindowClient QxWindowFactory::fromWin32Window(void* handle, int32_t width, int32_t height) {
+    if (handle) platform::GlCanvas::warmUp();
     return QxWindowClient(ShellWindow::fromHandle(handle, width, height));
 }
 

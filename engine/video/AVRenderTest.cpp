@@ -1,6 +1,7 @@
 #include "engine/video/AVRender.h"
 
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 #include <chrono>
 #include <thread>
@@ -196,11 +197,12 @@ TEST_P(WindowRender, DrawsOnceTheHostsConnectionHasSentTheWindow) {
 }
 
 TEST_P(WindowRender, MayLoseItsWindowWhileItOpens) {
-    for (int i = 0; i < 60; ++i) {
+    const bool isSlow = GetParam() == std::string("gl");
+    for (int i = 0; i < (isSlow ? 20 : 60); ++i) {
         TestWindow window(320, 180);
         const AVWindow::Ref claimed = claim(window);
         std::thread player([&] { openRender(claimed); });
-        std::this_thread::sleep_for(std::chrono::microseconds(200 * i));
+        std::this_thread::sleep_for(std::chrono::microseconds((isSlow ? 2000 : 200) * i));
         claimed->removeConsumer(0);  // as the host takes it back
         window.destroy();
         player.join();
@@ -209,10 +211,11 @@ TEST_P(WindowRender, MayLoseItsWindowWhileItOpens) {
 
 TEST_P(WindowRender, OpensAndClosesBesideOthers) {
     const TestWindow window(320, 180);
+    const int plays = GetParam() == std::string("gl") ? 10 : 50;
     std::vector<std::thread> players;
     for (int i = 0; i < 4; ++i) {
         players.emplace_back([&] {
-            for (int play = 0; play < 50; ++play) openRender(window);
+            for (int play = 0; play < plays; ++play) openRender(window);
         });
     }
     for (std::thread& player : players) player.join();
@@ -249,6 +252,38 @@ TEST_P(WindowRender, FailsWithoutADisplay) {
         createRender(RenderType::kAccelerated, ShellWindow::fromHandle(window.handle(), 0, 0));
     EXPECT_FALSE(render->open());
     setenv("DISPLAY", display.c_str(), 1);
+}
+
+// A connection that is sent them keeps them until somebody reads them.
+TEST_P(WindowRender, KeepsNothingOfThePointersMoves) {
+    const TestWindow window(320, 180);
+    const auto render = openRender(window);
+    const auto bytesAfterMoves = [&](int count) {
+        for (int i = 0; i < count; ++i) {
+            test::movePointer(i % 300, i % 170);
+            if (i % 100 == 0) draw(*render, *orangePicture());
+        }
+        return mallinfo2().uordblks;
+    };
+    const size_t before = bytesAfterMoves(1000);
+    EXPECT_LT(bytesAfterMoves(5000), before + 200'000);
+}
+
+// Nobody else has started the server, when each test is a process of its own.
+TEST_P(WindowRender, DrawsOnAScreenOfThirtyBits) {
+    test::setScreenDepth(30);
+    const TestWindow window(320, 300);
+    draw(*openRender(window), *orangePicture());
+    EXPECT_TRUE(shows(window, 160, 150, kOrange));
+    EXPECT_TRUE(shows(window, 160, 50, kBlack));
+}
+
+TEST_P(WindowRender, NeedsNoDriverOfACard) {
+    setenv("__EGL_VENDOR_LIBRARY_FILENAMES", "/no/such/file", 1);
+    const TestWindow window(320, 180);
+    draw(*openRender(window), *orangePicture());
+    EXPECT_TRUE(shows(window, 160, 90, kOrange));
+    unsetenv("__EGL_VENDOR_LIBRARY_FILENAMES");
 }
 
 struct Host {

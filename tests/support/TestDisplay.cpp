@@ -25,6 +25,8 @@ constexpr auto kPatience = 60s;
 constexpr unsigned long kBackgroundPixel =
     TestWindow::kBackground.red << 16 | TestWindow::kBackground.green << 8 | TestWindow::kBackground.blue;
 
+int screenDepth = 24;
+
 // Answers the display's name, once the server takes connections.
 std::string startServer() {
     int numberPipe[2];
@@ -33,7 +35,8 @@ std::string startServer() {
     posix_spawn_file_actions_init(&files);
     posix_spawn_file_actions_adddup2(&files, numberPipe[1], STDOUT_FILENO);
     posix_spawn_file_actions_addopen(&files, STDERR_FILENO, "/dev/null", O_WRONLY, 0);
-    const std::string screen = std::to_string(kScreenWidth) + "x" + std::to_string(kScreenHeight) + "x24";
+    const std::string screen = std::to_string(kScreenWidth) + "x" + std::to_string(kScreenHeight) + "x" +
+                               std::to_string(screenDepth);
     const char* arguments[] = {"Xvfb", "-displayfd", "1", "-terminate",   "-nolisten",
                                "tcp",  "-screen",    "0", screen.c_str(), nullptr};
     pid_t server = 0;
@@ -120,7 +123,8 @@ void TestWindow::send() { XSync(display(), False); }
 void TestWindow::resize(int width, int height) {
     mWidth = width;
     mHeight = height;
-    XResizeWindow(display(), mId, width, height);
+    const XPoint place = placeFor(width, height);
+    XMoveResizeWindow(display(), mId, place.x, place.y, width, height);
     XSync(display(), False);
 }
 
@@ -160,8 +164,12 @@ Screenshot TestWindow::screenshot() const {
         const auto* row = reinterpret_cast<const uint32_t*>(image->data + y * image->bytes_per_line);
         shot.pixels.insert(shot.pixels.end(), row, row + mWidth);
     }
+    const bool hasTenBits = image->red_mask == 0x3FF00000;
     image->f.destroy_image(image);
-    for (uint32_t& pixel : shot.pixels) pixel &= 0xFFFFFF;
+    for (uint32_t& pixel : shot.pixels) {
+        if (hasTenBits) pixel = (pixel >> 6 & 0xFF0000) | (pixel >> 4 & 0xFF00) | (pixel >> 2 & 0xFF);
+        pixel &= 0xFFFFFF;
+    }
     return shot;
 }
 
@@ -172,6 +180,13 @@ bool TestWindow::waitFor(const std::function<bool(const Screenshot&)>& condition
         std::this_thread::sleep_for(10ms);
     }
     return true;
+}
+
+void setScreenDepth(int bits) { screenDepth = bits; }
+
+void movePointer(int x, int y) {
+    XWarpPointer(display(), None, DefaultRootWindow(display()), 0, 0, 0, 0, x, y);
+    XSync(display(), False);
 }
 
 }  // namespace test

@@ -64,4 +64,7 @@ private:
     bool mDestroyed = false;
 };
 
+void setScreenDepth(int bits);   // before the first window; 24 or 30
+void movePointer(int x, int y);  // on the screen, once it has a window
+
 }  // namespace test

@@ -7,7 +7,6 @@
 #include "engine/player/core/DataSourceKind.h"
 #include "engine/player/core/QxPlayer.h"
 #include "engine/player/core/SdkParams.h"
-#include "platform/gl_canvas.h"
 
 namespace com::zq::qxm::player {
 
@@ -115,10 +114,6 @@ int32_t QxPlayer::prepare() {
     }
     // Before the formater runs, so that nothing overtakes it.
     notify(notice::kPlayerOpened);
-    // The loop has nothing to do while the formater connects.
-    if (const AVWindow::Ref window = mWindows.window(); window && window->kind() == AVWindow::kNative) {
-        postExecTask([] { platform::GlCanvas::warmUp(); });
-    }
     if (isStaged()) {
         mLoader->onPlayerOpen();
     } else if (configInt(option::kLivePrePrepare) != 1) {
