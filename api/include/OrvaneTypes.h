@@ -73,8 +73,7 @@ enum OrvaneErrorCode : int32_t {
     OrvaneErrorCodeDemux = -300,
     OrvaneErrorCodeDecode = -301,
     OrvaneErrorCodeRender = -302,
-    OrvaneErrorCodeOther =
-        -999,  // broken connections, silence, HTTP status 400 and lost redirects among them
+    OrvaneErrorCodeOther = -999,  // a broken connection, HTTP status 400, a redirect to nowhere...
 
     // Why the line was switched, in OrvaneObserver::onMainBackupSwitch. After an error it is ...General.
     OrvaneErrorCodeLineStalledOften = -100023,
