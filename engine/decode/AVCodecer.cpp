@@ -84,8 +84,10 @@ bool FFVCodecer::decode(const AVPacket& packet, Output& output) {
         if (isNew && mIsSettled && !openBackend()) return false;
     }
     if (packet.flags & AV_PKT_FLAG_DISCARD) mHiddenToPts = std::max(mHiddenToPts, packet.pts);
-    if (mHasBegun) return mBackend->decode(packet, [&](AVFrame* frame) { deliver(frame, output); });
-    return !canBeginAt(packet) || decodeFirst(packet, output);
+    if (!mHasBegun && !canBeginAt(packet)) return true;
+    mPictureTimes.addPacket(packet.pts, packet.dts, packet.flags & AV_PKT_FLAG_KEY);
+    if (!mHasBegun) return decodeFirst(packet, output);
+    return mBackend->decode(packet, [&](AVFrame* frame) { deliver(frame, output); });
 }
 
 bool FFVCodecer::canBeginAt(const AVPacket& packet) const {
@@ -118,7 +120,7 @@ void FFVCodecer::deliver(AVFrame* frame, Output& output) {
     // The first picture again, or one that it has overtaken.
     if (mFirstPts && frame->pts <= *mFirstPts && frame->pts >= *mFirstPts - kMaxLeadMs) return;
     mFirstPts.reset();
-    frame->pts = mStrayTimes.mend(frame->pts);
+    frame->pts = mStrayTimes.mend(mPictureTimes.take(frame->pts));
     if (frame->pkt_dts == AV_NOPTS_VALUE) frame->pkt_dts = frame->pts;
     output.onFrame(frame);
 }
@@ -134,6 +136,7 @@ void FFVCodecer::flush() {
     mLastDts.reset();
     mFirstDts.reset();
     mHiddenToPts = INT64_MIN;
+    mPictureTimes = {};
     mStrayTimes = {};
     mFirstPts.reset();
 }

@@ -89,6 +89,7 @@ private:
     std::optional<int64_t> mFirstDts;  // likewise
     std::optional<int64_t> mFirstPts;  // until a later picture has come
     int64_t mHiddenToPts = INT64_MIN;  // a file may begin with pictures that only others refer to
+    PictureTimes mPictureTimes;
     StrayTimes mStrayTimes;
 };
 

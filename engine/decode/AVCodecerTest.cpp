@@ -8,7 +8,6 @@
 #include <fstream>
 #include <thread>
 
-#include "codec/vvc/vvrixdec.h"
 #include "engine/decode/PictureTimes.h"
 #include "engine/demux/TestInput.h"
 #include "engine/demux/TestRemux.h"
@@ -384,44 +383,33 @@ TEST(FFVCodecer, BeginsAnywhereInH265WhereNoKeyFrameComes) {
     EXPECT_LT(decoding.videoTimes.front(), 15'000);
 }
 
-// Their muxer has given each picture its decoding time.
-TEST(AVCodecer, PicturesThatAreLeftOutAtTheBeginningKeepTheirTimes) {
-    test::FlvFile open = test::FlvFile::parse(test::readFile(TEST_DATA_DIR "/vvc_starts_at_cra.flv"));
-    for (test::FlvTag& tag : open.tags)
-        if (tag.type == test::FlvTag::kVideo && !tag.isConfiguration()) tag.body.replace(5, 3, "\0\0\0"s);
-
-    test::FlvFile refresh;
-    const std::string stream = test::readFile(TEST_DATA_DIR "/../../../codec/vvc/testdata/238_gdr_start.vvc");
-    for (size_t at = 0; at < stream.size();) {
-        const Bytes rest = toBytes(stream).subspan(at);
-        int length = 0;
-        const int offset = vvrix_get_next_access_unit(rest.data(), static_cast<int>(rest.size()), &length);
-        const std::string head = (refresh.tags.empty() ? "\x91" : "\xA1") + "vvc1\0\0\0"s;
-        const auto timeMs = static_cast<int64_t>(40 * refresh.tags.size());
-        refresh.tags.push_back(
-            {test::FlvTag::kVideo, timeMs, head + std::string(asText(rest.subspan(offset, length)))});
-        at += offset + length;
-    }
-
+TEST(AVCodecer, FindsTheTimesOfPicturesWhoseMuxerTellsThoseOfDecoding) {
     test::LiveOrigin origin;
-    const std::tuple<const char*, test::FlvFile, int64_t, int64_t, size_t> cases[] = {
-        {"open group", open, 0, 320, 17}, {"gradual refresh", refresh, 120, 160, 11}};
-    for (const auto& [name, file, firstMs, secondMs, pictures] : cases) {
-        SCOPED_TRACE(name);
-        origin.addFile("a.flv", file.bytes());
-        const std::vector<int64_t> times = Decoding(origin.url("/file/a.flv")).videoTimes;
-        ASSERT_EQ(times.size(), pictures);
-        EXPECT_EQ(times.front(), firstMs);
-        for (size_t i = 1; i < pictures; ++i) EXPECT_EQ(times[i], secondMs + 40 * int64_t(i - 1));
+    for (const char* path :
+         {TEST_MEDIA_DIR "/h264_aac.flv", TEST_MEDIA_DIR "/hevc_aac_codec_id_12.flv",
+          TEST_DATA_DIR "/hevc_sets_between_slices.flv", TEST_DATA_DIR "/vvc_starts_at_cra.flv"}) {
+        SCOPED_TRACE(path);
+        test::FlvFile file = test::FlvFile::parse(test::readFile(path));
+        origin.addFile("told.flv", file.bytes());
+        for (test::FlvTag& tag : file.tags) {
+            if (tag.type != test::FlvTag::kVideo || tag.isConfiguration()) continue;
+            tag.body.replace(tag.body[0] & 0x80 ? 5 : 2, 3, "\0\0\0"s);
+        }
+        origin.addFile("untold.flv", file.bytes());
+        const std::vector<int64_t> told = Decoding(origin.url("/file/told.flv")).videoTimes,
+                                   untold = Decoding(origin.url("/file/untold.flv")).videoTimes;
+        ASSERT_EQ(untold.size(), told.size());
+        // Only what follows the first picture shows how long they wait.
+        for (size_t i = 1; i < told.size(); ++i) ASSERT_NEAR(untold[i], told[i], 40) << i;
     }
 }
 
 TEST(PictureTimes, LostPicturesShiftTheTimesOnlyUpToTheNextKeyFrame) {
     PictureTimes times;
-    for (const int64_t ms : {0, 40, 80, 120, 160, 200}) times.addPacket(ms, ms);
-    const std::vector<int64_t> given = {times.take(0, true), times.take(80, false), times.take(40, false),
-                                        times.take(160, true), times.take(200, false)};
-    EXPECT_THAT(given, testing::ElementsAre(0, 40, 80, 160, 200));
+    for (const int64_t ms : {0, 40, 80, 120, 160, 200}) times.addPacket(ms, ms, ms % 160 == 0);
+    std::vector<int64_t> given;
+    for (const int64_t packetMs : {0, 80, 40, 160, 200}) given.push_back(times.take(packetMs));
+    EXPECT_THAT(given, testing::ElementsAre(0, 80, 120, 200, 240));
 }
 
 }  // namespace

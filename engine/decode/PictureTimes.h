@@ -7,42 +7,58 @@
 
 namespace com::zq::qxm::player {
 
-// Some muxers can't read H.266 and give each picture its decoding time, even when pictures are reordered.
-// While a stream shows no other times, the pictures take those of the packets in turn.
+// Some muxers give each picture its decoding time, even when pictures are reordered. Where a stream shows no
+// other times, and one picture has overtaken another, they take the times of the packets in turn.
 class PictureTimes {
 public:
-    void addPacket(int64_t pts, int64_t dts) {
+    void addPacket(int64_t pts, int64_t dts, bool isKeyFrame) {
         mHasOwnTimes |= pts != dts;
         if (mHasOwnTimes) return;
-        if (mTimes.size() == kMaxWaiting) dropOldest(1);
+        if (!mTimes.empty() && dts < mTimes.back()) *this = {};
+        if (!mTimes.empty()) mStepMs = dts - mTimes.back();
+        if (mWaiting.size() == kMaxWaiting) dropOldest(1);
+        if (mTimes.size() == kMaxWaiting) mTimes.erase(mTimes.begin());
+        mWaiting.push_back({dts, isKeyFrame});
         mTimes.push_back(dts);
-        mWaiting.push_back(dts);
     }
 
-    // For the next picture in output order, which came in the packet with that time. None from before a key
-    // frame, or another first picture, follows it.
-    int64_t take(int64_t packetPts, bool isFirst) {
-        auto own = std::ranges::find(mWaiting, packetPts);
+    // For the next picture in output order, which came in the packet with that time.
+    int64_t take(int64_t packetPts) {
+        const auto own = std::ranges::find(mWaiting, packetPts, &Packet::pts);
         if (mHasOwnTimes || own == mWaiting.end()) return packetPts;
         const size_t earlier = own - mWaiting.begin();
+        const bool isKeyFrame = own->isKeyFrame;
+        mIsReordered |= earlier < mOvertaken;
+        mOvertaken = earlier < mOvertaken ? mOvertaken - 1 : earlier;
         mWaiting.erase(own);
-        if (isFirst) dropOldest(earlier);  // they would have come before it, so they are lost
-        const int64_t time = mTimes.front();
-        mTimes.erase(mTimes.begin());
-        return time;
+
+        auto next = std::ranges::upper_bound(mTimes, mLastMs);
+        if (isKeyFrame) {  // the earlier ones would have come before it, so they are lost
+            next += std::min<ptrdiff_t>(earlier, mTimes.end() - next);
+            dropOldest(earlier);
+        }
+        mLastMs = !mIsReordered ? packetPts : next == mTimes.end() ? mLastMs + mStepMs : *next;
+        mTimes.erase(mTimes.begin(), next);
+        return mLastMs;
     }
 
 private:
+    struct Packet {
+        int64_t pts;
+        bool isKeyFrame;
+    };
     static constexpr size_t kMaxWaiting = 64;
 
     void dropOldest(size_t count) {
-        mTimes.erase(mTimes.begin(), mTimes.begin() + count);
         mWaiting.erase(mWaiting.begin(), mWaiting.begin() + count);
+        mOvertaken -= std::min(mOvertaken, count);
     }
 
-    bool mHasOwnTimes = false;
-    std::vector<int64_t> mTimes;    // not given out yet
-    std::vector<int64_t> mWaiting;  // of the packets whose pictures haven't come
+    bool mHasOwnTimes = false, mIsReordered = false;
+    std::vector<Packet> mWaiting;  // whose pictures haven't come
+    size_t mOvertaken = 0;         // of them
+    std::vector<int64_t> mTimes;   // of all packets, later than the last picture's
+    int64_t mLastMs = INT64_MIN, mStepMs = 0;
 };
 
 // Some muxers move the key frame of an open group of pictures before the pictures that lead it; it would be

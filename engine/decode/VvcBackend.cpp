@@ -1,10 +1,8 @@
 #include <cstdarg>
 #include <mutex>
-#include <utility>
 
 #include "codec/vvc/vvrixdec.h"
 #include "engine/decode/OwnBackend.h"
-#include "engine/decode/PictureTimes.h"
 #include "engine/player/AVNode.h"
 #include "runtime/engine/AVLogger.h"
 #include "runtime/engine/AVNumbers.h"
@@ -60,25 +58,19 @@ public:
     // The picture stays a reference when it is drained, but it must not overtake those that lead it.
     bool decodeFirst(const AVPacket& packet, const FrameHandler& onFrame) override {
         bool isSent = send(packet, true);
-        mSkipsLeading = mSkipsToFirst = mFraming.isShownFirst(bytesOf(packet));
-        if (isSent && mSkipsLeading) isSent = sendBytes({}, 0);
+        if (isSent && mFraming.isShownFirst(bytesOf(packet))) isSent = sendBytes({}, 0);
         return receive(onFrame) && isSent;
     }
     void drain(const FrameHandler& onFrame) override {
         vvrixdec_flush(mDecoder.get(), 0);
         receive(onFrame);
     }
-    void flush() override {
-        vvrixdec_flush_keep_buffer(mDecoder.get());
-        mTimes = {};
-    }
+    void flush() override { vvrixdec_flush_keep_buffer(mDecoder.get()); }
 
 private:
     bool send(const AVPacket& packet, bool withParameterSets) {
         const Bytes accessUnit = toAnnexB(packet, withParameterSets);
         if (accessUnit.empty()) return false;
-        mSkipsLeading = mSkipsLeading && mFraming.isLeading(bytesOf(packet));
-        if (!mSkipsLeading) mTimes.addPacket(packet.pts, packet.dts);
         return sendBytes(accessUnit, packet.pts);
     }
 
@@ -113,8 +105,7 @@ private:
         mFrame->height = static_cast<int>(picture["height"]);
         mFrame->sample_aspect_ratio = {static_cast<int>(picture["sar_width"]),
                                        static_cast<int>(picture["sar_height"])};
-        const bool isFirst = std::exchange(mSkipsToFirst, false) || picture["key_frame"];
-        mFrame->pts = mTimes.take(picture["pts"], isFirst);
+        mFrame->pts = picture["pts"];
         for (int plane = 0; plane < 3; ++plane) {
             const vvrixdec_frame* frame = picture.frame.get();
             mFrame->data[plane] =
@@ -130,10 +121,6 @@ private:
     const Owner<vvrixdec_handle, vvrixdec_destroy> mDecoder;
     const Owner<vvrixdec_packet, vvrixdec_release_packet> mPacket{vvrixdec_alloc_packet()};
     std::unique_ptr<LentPicture> mNext;
-    PictureTimes mTimes;
-    // Of what follows the key frame at the beginning, the decoder shows neither the pictures that lead it
-    // nor, where that one only begins a gradual refresh, those before its end.
-    bool mSkipsLeading = false, mSkipsToFirst = false;
 };
 
 }  // namespace

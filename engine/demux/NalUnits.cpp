@@ -15,7 +15,6 @@ constexpr size_t kMinUnitSize = 2;  // shorter ones only mark an end in H.264
 
 constexpr uint32_t kAvcSei = 6;
 constexpr uint32_t kHevcPrefixSei = 39, kHevcSuffixSei = 40;
-constexpr uint32_t kVvcDecodableLeading = 2, kVvcSkippedLeading = 3;
 constexpr uint32_t kVvcIdrWithLeading = 7, kVvcIdrWithoutLeading = 8, kVvcGradualRefresh = 10;
 constexpr uint32_t kVvcOperatingPoint = 12, kVvcDecodingCapability = 13;
 constexpr uint32_t kVvcPrefixSei = 23, kVvcSuffixSei = 24;
@@ -176,10 +175,6 @@ bool NalFraming::isRandomAccess(Bytes packet) const {
 // All but the pictures that lead the first kind need others from before it.
 bool NalFraming::isShownFirst(Bytes packet) const {
     return hasUnitOf(packet, kVvcIdrWithoutLeading, kVvcGradualRefresh);
-}
-
-bool NalFraming::isLeading(Bytes packet) const {
-    return hasUnitOf(packet, kVvcDecodableLeading, kVvcSkippedLeading);
 }
 
 void NalFraming::forEachSeiMessage(Bytes packet, const std::function<void(uint32_t, Bytes)>& visit) {

@@ -28,10 +28,9 @@ public:
     bool hasPicture(Bytes packet) const;  // or a part of one
 
     // H.266 only: whether decoding can begin with the packet, and whether its picture is then the first to be
-    // shown; whether the picture is to be shown before the key frame that it follows.
+    // shown.
     bool isRandomAccess(Bytes packet) const;
     bool isShownFirst(Bytes packet) const;
-    bool isLeading(Bytes packet) const;
 
     // Visits the messages of the packet's SEI units, without emulation prevention.
     void forEachSeiMessage(Bytes packet, const std::function<void(uint32_t type, Bytes payload)>& visit);
