@@ -5,6 +5,7 @@
 
 #include "module/net/TesselFerrio.h"
 #include "module/quality/TesselReportText.h"
+#include "module/quality/TesselSeiText.h"
 #include "player/TesselVideoRender.h"
 #include "runtime/engine/numbers/Notice.h"
 
@@ -266,10 +267,9 @@ void EngineNotices::onExternInfo(MediaPlayer* player, int32_t what, int64_t valu
     }
 }
 
-void EngineNotices::onSei(std::string text, int64_t type) {
-    constexpr std::string_view kPrefix = "JSON";
+void EngineNotices::onSei(const std::string& message, int64_t type) {
     constexpr int64_t kForReportsOnly = 101;
-    if (text.starts_with(kPrefix)) text.erase(0, kPrefix.size());
+    const std::string text = seiJson(message);
     const TesselJSONObject sei(text);
     if (sei.empty()) return;
 

@@ -27,8 +27,8 @@ public:
           mStalls(player, control, switcher),
           mLoudness(player) {}
 
-    void reportVideoSize();                          // after cropping
-    void onSei(std::string text, int64_t type = 0);  // of the engine that plays
+    void reportVideoSize();                                    // after cropping
+    void onSei(const std::string& message, int64_t type = 0);  // of the engine that plays
 
 private:
     using MediaPlayer = module::TesselMediaPlayer;

@@ -8,6 +8,7 @@
 #include "core/base/TesselLogLine.h"
 #include "core/json/TesselJSON.h"
 #include "module/net/TesselNTPClient.h"
+#include "module/quality/TesselSeiText.h"
 #include "platform/lock_check.h"
 
 namespace tesselplayer::module {
@@ -46,7 +47,7 @@ void TesselFrameDelayMetrics::onPacketDidReceive(int64_t pts, int64_t nowMs) {
 void TesselFrameDelayMetrics::onSeiDataParsed(int64_t pts, int64_t type, const std::string& content,
                                               int64_t nowMs) {
     if (type != kSenderTimeSeiType) return;
-    const base::TesselJSONObject sei(content);
+    const base::TesselJSONObject sei(seiJson(content));
     if (!sei.has("pts")) return;
     const int64_t senderTimeMs = sei.optLong("pts", 0);
     TESSEL_LOGD(this, "pts:%" PRId64 ", sei_pts:%" PRId64 ", stream_delay:%" PRId64, pts, senderTimeMs,

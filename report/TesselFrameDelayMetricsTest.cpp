@@ -9,9 +9,9 @@ constexpr int64_t kNowMs = 1'800'000'000'000;
 
 // The frame arrives at nowMs, its stamp 10 ms later, and it is shown after 50 ms.
 void show(TesselFrameDelayMetrics& metrics, int64_t pts, int64_t sentMs, int64_t nowMs = kNowMs,
-          int64_t type = 100) {
+          int64_t type = 100, std::string prefix = "") {
     metrics.onPacketDidReceive(pts, nowMs);
-    metrics.onSeiDataParsed(pts, type, "{\"pts\":" + std::to_string(sentMs) + "}", nowMs + 10);
+    metrics.onSeiDataParsed(pts, type, prefix + "{\"pts\":" + std::to_string(sentMs) + "}", nowMs + 10);
     metrics.onFrameWillRender(pts, nowMs + 50);
 }
 
@@ -21,7 +21,7 @@ TEST(FrameDelayMetrics, AveragesTheNewestStampedFrames) {
     metrics.setMaxSampleCount(2);
     show(metrics, 1, kNowMs - 9000);
     show(metrics, 2, kNowMs - 1000);
-    show(metrics, 3, kNowMs - 2000);
+    show(metrics, 3, kNowMs - 2000, kNowMs, 100, "JSON");
     show(metrics, 4, kNowMs, kNowMs, 5);
     show(metrics, 5, INT64_MAX);
     show(metrics, 6, INT64_MIN);
