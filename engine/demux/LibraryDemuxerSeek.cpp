@@ -23,8 +23,8 @@ constexpr int64_t kMeasuredBytes = 512 * 1024;
 void LibraryDemuxer::measure() {
     const bool isFile = mSource->isSeekable() && !(mInput->flags & AVFMT_FLAG_IGNIDX);
     int64_t startMs = kMaxTimeMs, endMs = -kMaxTimeMs;
-    // Of sound without a container the library guesses the duration from the first frames.
-    const bool isGuessed = mInput->duration_estimation_method == AVFMT_DURATION_FROM_BITRATE;
+    // From the first frames' bitrate.
+    const bool isGuessed = lacksTimes() && mInput->duration_estimation_method == AVFMT_DURATION_FROM_BITRATE;
     bool knowsTracks = isFile && !isGuessed;
     for (int32_t kind = 0; kind < kMediaKinds && knowsTracks; ++kind) {
         if (mStreams[kind] < 0) continue;
