@@ -1,6 +1,8 @@
 // What the back ends of our two decoders share: packets in Annex B form, and pictures lent to the pipeline.
 #pragma once
 
+#include <algorithm>
+
 #include "engine/decode/CodecBackend.h"
 #include "engine/demux/NalUnits.h"
 
@@ -13,9 +15,13 @@ protected:
     // Valid until the next call. A picture whose end is lost may still serve those that refer to it.
     Bytes toAnnexB(const AVPacket& packet, bool withParameterSets) {
         mAccessUnit.clear();
-        // A decoder that refuses the packet's own would fall back on these.
-        if (withParameterSets && mFraming.sequenceSetsIn(bytesOf(packet)).empty())
-            mAccessUnit = mFraming.parameterSets();
+        if (withParameterSets) {
+            // A decoder that refuses a new format would fall back on the old one.
+            const std::vector<uint8_t>& known = mFraming.parameterSets();
+            const std::vector<uint8_t> own = mFraming.sequenceSetsIn(bytesOf(packet));
+            if (std::search(known.begin(), known.end(), own.begin(), own.end()) != known.end())
+                mAccessUnit = known;
+        }
         mFraming.appendAnnexB(bytesOf(packet), &mAccessUnit);
         return mAccessUnit;
     }
