@@ -61,13 +61,20 @@ void VideoDecoder::onRunBegun() {
 void VideoDecoder::onPacket(const AVPacket& packet) {
     mSeiOfPacket = 0;
     mPacketMs = std::max<int64_t>(packet.duration, 1);
-    const bool isKeyFrame = packet.flags & AV_PKT_FLAG_KEY;
-    if (isKeyFrame && mLoss.ms > 0 && hasDecoded() && !mLoss.isPastKeyFrame) mLoss = {.isPastKeyFrame = true};
+    if (packet.flags & AV_PKT_FLAG_KEY) {
+        const int64_t groupMs = std::exchange(mGroupMs, 0);
+        if (hasDecoded()) {  // else it has been joined in between
+            mLongestGroupMs = std::max(mLongestGroupMs, groupMs);
+            if (mLoss.ms > 0 && !mLoss.isPastKeyFrame) mLoss = {.isPastKeyFrame = true};
+        }
+    }
+    mGroupMs += mPacketMs;
 }
 
 bool VideoDecoder::toleratesFailure(int32_t /*failuresInARow*/) {
     mLoss.ms += mPacketMs;
-    return mLoss.ms < (mLoss.isPastKeyFrame || !hasDecoded() ? kMostLostMs : kLongestGroupMs);
+    if (mLoss.isPastKeyFrame || !hasDecoded()) return mLoss.ms < kMostLostMs;
+    return mLoss.ms < (mLongestGroupMs > 0 ? mLongestGroupMs + kMostLostMs : kLongestGroupMs);
 }
 
 bool VideoDecoder::passesOver(const AVPacket& packet) {

@@ -50,6 +50,7 @@ private:
         bool isPastKeyFrame = false;  // which should have ended the loss
     } mLoss;
     int64_t mPacketMs = 0;
+    int64_t mGroupMs = 0, mLongestGroupMs = 0;  // from key frame to key frame
 
     int32_t mSeiOfPacket = 0;
     int64_t mSeiDebtBytes = 0, mSeiDebtTimeMs = 0;

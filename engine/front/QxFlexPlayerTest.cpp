@@ -210,12 +210,11 @@ TEST(Facade, ALiveStreamIsGivenUpWhereNoKeyFrameEndsALoss) {
         const char* name;
         std::function<bool(const Picture&)> edit;  // false leaves it out
         bool isGivenUp;
-        int64_t slowness = 1;
     } cases[] = {
         {"a picture and the next key frame are lost",
          [&](const Picture& p) { return !isLost(p) && !(p.group == 2 && p.sinceKeyMs == 0); }, false},
         {"no key frame comes again",
-         [&](const Picture& p) { return !isLost(p) && !(p.group > 1 && p.sinceKeyMs == 0); }, true, 2},
+         [&](const Picture& p) { return !isLost(p) && !(p.group > 1 && p.sinceKeyMs == 0); }, true},
         {"only key frames can be decoded",
          [&](const Picture& p) { return p.sinceKeyMs == 0 || (spoil(p), true); }, true},
         {"none of many key frames can be decoded",
@@ -238,7 +237,6 @@ TEST(Facade, ALiveStreamIsGivenUpWhereNoKeyFrameEndsALoss) {
             if (tag.isKeyFrame()) ++group, keyMs = tag.timeMs;
             const bool isPicture = !tag.isConfiguration() && !tag.isEndOfSequence();
             if (isPicture && !c.edit({tag, group, tag.timeMs - keyMs})) continue;
-            tag.timeMs *= c.slowness;
             file.tags.push_back(tag);
         }
         origin.setAnswer("/", {.raw = "HTTP/1.1 200 OK\r\n\r\n" + file.bytes()});
