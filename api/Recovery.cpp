@@ -86,8 +86,8 @@ bool Recovery::judgeServer(int64_t code) {
     if (!hasRedirected && isAmong(code, {error::kSendFailed, error::kNameNotResolved}))
         return dns.onConnectFailed();
 
-    // What a server says about the stream, such as a 404, the others of its name would say too. But the
-    // stream's own may have it where one to which that has redirected the player hasn't.
+    // What a server says about the stream, such as a 404, the others of its name would say too. But where the
+    // stream's own server has sent the player to this one, it may still have the stream itself.
     const bool mayOtherPlay =
         dns.isRedirected() || (!hasRedirected && isAmong(code, {error::kHttpServerError,
                                                                 error::kReceiveFailed, error::kReadTimeout}));
