@@ -39,7 +39,8 @@ PLAYERS = {"orvane-play": orvane, "ffplay": ffplay, "mpv": mpv}
 class Play(contextlib.ExitStack):
     """One player on one clip. It has shown its first picture, if it ever will, when this is made."""
 
-    def __init__(self, theatre, player, clip="h264_720.flv", backup=False, settings=None, server=None):
+    def __init__(self, theatre, player, clip="h264_720.flv", backup=False, settings=None, server=None,
+                 devices=None):
         super().__init__()
         height = int(clip.split("_")[1].split(".")[0])
         path = ("/live/" if clip.endswith(".flv") else "/file/") + clip
@@ -51,8 +52,9 @@ class Play(contextlib.ExitStack):
         self.viewer = self.enter_context(stage.Viewer(theatre, height, numbered=not clip.startswith("h266")))
         command = player(height * 16 // 9, height, f"{self.origin.address}/main{path}",
                          backup and f"{self.origin.address}/backup{path}", settings)
+        self.environment = self.enter_context(theatre.late_devices(*devices)) if devices else theatre.environment
         self.started = time.monotonic()
-        self.process = self.enter_context(stage.running(command, env=theatre.environment))
+        self.process = self.enter_context(stage.running(command, env=self.environment))
         self.shows = stage.wait_for(lambda: self.viewer.pictures, 6)
 
     def settle(self):
@@ -87,6 +89,19 @@ def steady(play):
         yield "pictures missed in 20 s", p.viewer.missed(start)
         yield "sound after picture, median", ms(statistics.median(p.viewer.sound_offsets(start)))
         yield "sound after picture, worst", ms(p.worst_offset(start))
+
+
+def late_devices(play):
+    for devices in (20, 300), (300, 20):
+        with play(devices=devices) as p:
+            offsets = []
+            for device in devices:
+                stage.move_sound(p.environment, f"late{device}")
+                start = p.settle()
+                time.sleep(8)
+                heard = p.viewer.sound_offsets(start)
+                offsets.append(ms(statistics.median(heard) if heard else None, "broken"))
+            yield "device that is {} ms late, then one of {} ms: sound after picture".format(*devices), ", ".join(offsets)
 
 
 def cost(play):
@@ -209,7 +224,8 @@ def catch_up(play):
 
 
 MEASURES = {measure.__name__: measure
-            for measure in (start_up, steady, cost, new_codecs, tracks, absences, faults, in_step, catch_up)}
+            for measure in (start_up, steady, late_devices, cost, new_codecs, tracks, absences, faults, in_step,
+                            catch_up)}
 
 
 def main():

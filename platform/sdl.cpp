@@ -36,6 +36,12 @@ std::unique_lock<RecursiveMutex> lockSdl() {
     return std::unique_lock(mutex);
 }
 
+std::string sdlAudioDriver() {
+    const auto lock = lockSdl();
+    const char* driver = SDL_GetHint(SDL_HINT_AUDIODRIVER);
+    return driver ? driver : "";
+}
+
 bool startSdlAudio() {
     const auto lock = lockSdl();
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cstdint>
 #include <mutex>
+#include <string>
 
 #include "platform/mutex.h"
 
@@ -14,6 +15,8 @@ std::unique_lock<RecursiveMutex> lockSdl();
 
 // For a thread that calls SDL without that lock: frees what SDL keeps for it when it ends.
 void attachThreadToSdl();
+
+std::string sdlAudioDriver();  // which the host or its user has chosen; empty without a choice
 
 // Leaves the host its signals. On false SDL_GetError() says why, and a later call tries again.
 bool startSdlAudio();

@@ -62,6 +62,12 @@ def status_number(process, name):
     return int(Path(f"/proc/{process.pid}/status").read_text().split(name + ":")[1].split()[0])
 
 
+def move_sound(environment, sink):
+    listing = subprocess.check_output(["pactl", "list", "short", "sink-inputs"], env=environment, text=True)
+    for line in listing.splitlines():
+        subprocess.run(["pactl", "move-sink-input", line.split()[0], sink], env=environment, check=True)
+
+
 def rises(samples):
     return sum(a < 0 <= b for a, b in zip(samples, samples[1:]))
 
@@ -106,16 +112,32 @@ class Stage(contextlib.ExitStack):
         header = struct.unpack(">25I", self.pixels[:100])  # of the XWD format
         self.first_pixel, self.row_bytes = header[0] + 12 * header[19], header[12]
 
-        self.enter_context(running(["pulseaudio", "-n", "--exit-idle-time=-1", "-L", "module-null-sink rate=48000",
-                                    "-L", f"module-native-protocol-unix auth-anonymous=1 socket={folder}/sound"],
-                                   env=self.environment))
-        wait_for((folder / "sound").exists, 10)
+        self.enter_context(self._sound_server(folder / "sound", "module-null-sink rate=48000"))
         self.microphone = self.enter_context(running(
             ["parec", "-d", "null.monitor", "--format=s16le", "--rate=48000", "--channels=1", "--latency-msec=4"],
             env=self.environment, stdout=subprocess.PIPE))
         self.microphone.stdout.raw.read(2)  # an idle sink takes up to 2 s to heed a short latency
         self.beeps = []  # (when it began, its pitch in Hz, which second of the clip it is)
         threading.Thread(target=self._listen, daemon=True).start()
+
+    @contextlib.contextmanager
+    def _sound_server(self, address, *sinks):
+        modules = [*sinks, f"module-native-protocol-unix auth-anonymous=1 socket={address}"]
+        with running(["pulseaudio", "-n", "--exit-idle-time=-1", "--use-pid-file=no",
+                      *(word for module in modules for word in ("-L", module))], env=self.environment):
+            wait_for(address.exists, 10)
+            yield
+
+    @contextlib.contextmanager
+    def late_devices(self, *delays):
+        """Gives an environment in which the sound gets here so many ms late: by the first, until a player is moved."""
+        with tempfile.TemporaryDirectory() as folder:
+            address = Path(folder) / "sound"
+            sinks = (f"module-tunnel-sink server={self.environment['PULSE_SERVER']} sink_name=late{delay} "
+                     f"latency_msec={delay} rate=48000" for delay in delays)
+            environment = {**self.environment, "PULSE_SERVER": f"unix:{address}", "PULSE_SINK": f"late{delays[0]}"}
+            with self._sound_server(address, *sinks):
+                yield environment
 
     def hang_screen(self, seconds):
         self.screen.send_signal(signal.SIGSTOP)

@@ -127,12 +127,13 @@ TEST_F(AudioOutletOnSdl, MorePlayersThanSdlHasDevicesAllGetOne) {
 TEST_F(AudioOutletOnSdl, ADeviceMixesTheSourcesThatPlay) {
     struct Constant final : SDLAudioDevice::Source {
         explicit Constant(int16_t level) : level(level) {}
-        void mixInto(std::span<uint8_t> buffer) override {
+        void mixInto(std::span<uint8_t> buffer, int64_t) override {
             for (int16_t& sample : std::span(reinterpret_cast<int16_t*>(buffer.data()), buffer.size() / 2))
                 sample += level;
             ++calls;
             calls.notify_all();
         }
+        void onDeviceLost() override {}
         void awaitCall() { calls.wait(calls); }
 
         const int16_t level;

@@ -11,7 +11,7 @@ namespace {
 
 constexpr char kLogFile[] = "audio_outlet";
 
-constexpr int64_t kDeviceRetryMs = 5000;
+constexpr int64_t kDeviceRetryMs = 5000, kLongestOutageMs = 10'000;
 constexpr int32_t kBackOffStepMs = 50, kMaxBackOffMs = 200;
 constexpr int64_t kMaxWaitForVideoMs = 3000;
 constexpr int64_t kPollMs = 10;          // for what no event announces
@@ -179,7 +179,10 @@ void AudioOutlet::testDevice() {
         setState(kEnded);
     } else if (!mVoices.isStandIn()) {
         AV_LOGW(this, "no audio device, playing on in silence");
-        mVoices.openStandIn();
+        // A device that was lost has left frames unheard, or has held this thread up while the clock went on.
+        const int64_t aheadMs = mClock->isSet() ? mLastPts - mClock->getTime() : 0;
+        const bool isPlausible = std::abs(aheadMs) < kLongestOutageMs;
+        mVoices.openStandIn(av_gettime_ns() + (isPlausible ? aheadMs * 1'000'000 : 0));
     }
 }
 

@@ -101,10 +101,11 @@ Strong<AVVoice> VoiceHolder::procureVoice() {
     return nullptr;
 }
 
-void VoiceHolder::openStandIn() {
+void VoiceHolder::openStandIn(int64_t dueNs) {
     auto voice = makeStrong<AVDummyVoice>(&mOutlet, AVDummyVoice::Pacing::kAlways);
     if (voice->open() != 0) return;
     voice->start();
+    voice->beginAt(dueNs);
     mStandIn = voice;
     if (Strong<AVVoice> old = install(std::move(voice))) giveUp(std::move(old), false);
 }

@@ -26,8 +26,8 @@ public:
     // without a gap: `waitUntil` waits for that moment.
     bool openForTheNext(int64_t endMs, const std::function<void(int64_t)>& waitUntil);
     void closeFinished(int64_t nowMs);  // the voice that has played to its end
-    // A silent voice that keeps the time while the wanted one can't be had.
-    void openStandIn();
+    // A silent voice that keeps the time while the wanted one can't be had; the next frame is due then.
+    void openStandIn(int64_t dueNs);
     // Forced, the voice is closed even when the pool would take it.
     void close(bool force = false);
 

@@ -24,6 +24,12 @@ int32_t AVDummyVoice::close() {
     return previous;
 }
 
+void AVDummyVoice::beginAt(int64_t timeNs) {
+    mDeadlineNs = timeNs;
+    mInterrupted = false;
+    excuseDelay();
+}
+
 int32_t AVDummyVoice::writeFrame(AVBuffer& frame) {
     if (mPacing == Pacing::kByOption && getIntValue(option::kDummyVoiceSleep, -1) <= 0) return kDone;
 

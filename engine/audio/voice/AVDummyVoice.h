@@ -21,6 +21,8 @@ public:
 
     // The writer has been kept from writing, and it wasn't for want of frames: no time is to be lost.
     void excuseDelay() { mIsExcused = true; }
+    // The next frame is due then, even if that is past. From the writer's thread.
+    void beginAt(int64_t timeNs);
 
 protected:
     // Returns when the frame would have been heard, or when the voice stops.

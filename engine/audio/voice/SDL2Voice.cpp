@@ -20,10 +20,6 @@ constexpr int32_t kDefaultBlocks = 10, kMinBlocks = 3;
 constexpr auto kMaxWaitForRoom = std::chrono::seconds(1);
 constexpr int64_t kNsPerMs = 1'000'000;
 
-// At the moment of a callback, the sample after its buffer is so many buffers away from being heard. SDL
-// doesn't tell; the figure for PulseAudio is measured.
-double buffersInDevice() { return std::string_view(SDL_GetCurrentAudioDriver()) == "pulseaudio" ? 1.6 : 2; }
-
 SDL_AudioFormat toSdlFormat(const AudioFormat& format) {
     switch (av_get_packed_sample_fmt(format.avFormat())) {
         case AV_SAMPLE_FMT_U8:
@@ -94,7 +90,8 @@ int32_t SDL2Voice::open() {
     }
     std::lock_guard blocks(mMutex);
     mDeviceBufferBytes = mDevice->spec().size;
-    mDeviceDelayNs = std::llround(buffersInDevice() * static_cast<double>(durationNs(mDeviceBufferBytes)));
+    mDeviceDelayNs = mDevice->delayNs();
+    mIsDeviceLost = false;
     return 0;
 }
 
@@ -114,7 +111,8 @@ int32_t SDL2Voice::start() {
     if (isStarted()) return 0;
     {
         std::lock_guard blocks(mMutex);
-        mLastPullNs = 0;
+        mDeviceDelayNs = mDevice->delayNs();
+        mHeardUntilNs = 0;
     }
     AVVoice::start();
     mDevice->play(*this);
@@ -137,7 +135,9 @@ int32_t SDL2Voice::stopWithDeviceLock() {
 int32_t SDL2Voice::writeFrame(AVBuffer& frame) {
     if (isDeviceLost()) return kFailed;
     std::unique_lock lock(mMutex);
-    mRoomChanged.wait_for(lock, kMaxWaitForRoom, [this] { return hasRoom_l() || !isStarted(); });
+    mRoomChanged.wait_for(lock, kMaxWaitForRoom,
+                          [this] { return hasRoom_l() || !isStarted() || mIsDeviceLost; });
+    if (mIsDeviceLost) return kFailed;
     if (!hasRoom_l()) return isStarted() ? kTimedOut : kAgain;
     fillBlock_l(frame);
     return kDone;
@@ -177,11 +177,9 @@ int32_t SDL2Voice::getDelay() {
 
 int32_t SDL2Voice::getLatency() {
     std::lock_guard lock(mMutex);
-    // The queue shrinks by a whole buffer at each callback while the sound goes on evenly.
-    const int64_t bufferNs = durationNs(mDeviceBufferBytes);
-    const int64_t sincePullNs =
-        mLastPullNs ? std::min(av_gettime_ns() - mLastPullNs, bufferNs) : bufferNs / 2;
-    return static_cast<int32_t>((durationNs(mQueuedBytes) + mDeviceDelayNs - sincePullNs) / kNsPerMs);
+    const int64_t deviceNs =
+        mHeardUntilNs ? std::max<int64_t>(mHeardUntilNs - av_gettime_ns(), 0) : mDeviceDelayNs;
+    return static_cast<int32_t>((durationNs(mQueuedBytes) + deviceNs) / kNsPerMs);
 }
 
 void SDL2Voice::allocateBlocks() {
@@ -211,10 +209,16 @@ bool SDL2Voice::isDeviceLost() {
     return mDevice && mDevice->isLost();
 }
 
-void SDL2Voice::mixInto(std::span<uint8_t> stream) {
+void SDL2Voice::onDeviceLost() {
+    std::lock_guard lock(mMutex);
+    mIsDeviceLost = true;
+    mRoomChanged.notify_all();
+}
+
+void SDL2Voice::mixInto(std::span<uint8_t> stream, int64_t heardAtNs) {
     std::lock_guard lock(mMutex);
     if (!isStarted()) return;
-    mLastPullNs = av_gettime_ns();
+    mHeardUntilNs = heardAtNs + durationNs(stream.size());
     // A little sound after a silence goes to the end of the buffer, so that no gap comes between it and the
     // rest.
     if (mRanDry && mQueuedBytes > 0) stream = stream.last(std::min(mQueuedBytes, stream.size()));

@@ -1,4 +1,4 @@
-// The voice that plays through a sound device of SDL2.
+// The voice that plays through a sound device.
 #pragma once
 
 #include <list>
@@ -11,8 +11,8 @@
 
 namespace com::zq::qxm::player {
 
-// The writer copies each frame into a block and waits while enough are queued; SDL's thread mixes the blocks
-// into the device's buffer and hands them back.
+// The writer copies each frame into a block and waits while enough are queued; the device's thread mixes the
+// blocks into its buffer and hands them back.
 class SDL2Voice final : public AVVoice, private SDLAudioDevice::Source {
 public:
     explicit SDL2Voice(AVValue* outlet);
@@ -28,7 +28,7 @@ public:
     int32_t getIntValue(uint32_t key, int32_t defaultValue) override;
 
     int32_t getDelay() override;
-    int32_t getLatency() override;  // with what SDL and the sound server hold
+    int32_t getLatency() override;  // with what the device holds
 
 private:
     struct Block {
@@ -46,7 +46,8 @@ private:
     int32_t blocksFor(int32_t durationMs) const;
     int32_t getQueueIsEmpty();
     bool isDeviceLost();
-    void mixInto(std::span<uint8_t> stream) override;
+    void mixInto(std::span<uint8_t> stream, int64_t heardAtNs) override;
+    void onDeviceLost() override;
 
     bool hasRoom_l() const;
     void fillBlock_l(AVBuffer& frame);
@@ -56,10 +57,9 @@ private:
     // Set by open().
     SDL_AudioFormat mDeviceFormat = 0;
     size_t mDeviceBufferBytes = 0;
-    int64_t mDeviceDelayNs = 0;
     size_t mRequiredBlocks = 1;
 
-    platform::Mutex mDeviceMutex;  // guards mDevice and orders starts and stops; never taken by SDL's thread
+    platform::Mutex mDeviceMutex;  // guards mDevice and orders starts and stops; never taken by its thread
     SDLAudioManager::Device mDevice;
 
     platform::Mutex mMutex;  // guards the members below; never held during a call to the device
@@ -67,7 +67,9 @@ private:
     std::list<Block> mFilledBlocks, mFreeBlocks;
     size_t mBlockNum = 0;
     size_t mQueuedBytes = 0;
-    int64_t mLastPullNs = 0;
+    int64_t mDeviceDelayNs = 0;  // before the first buffer
+    int64_t mHeardUntilNs = 0;   // the last buffer; 0 before the first one
+    bool mIsDeviceLost = false;
     bool mRanDry = true;  // the last buffer ended in silence
 };
 

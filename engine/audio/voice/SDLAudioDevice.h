@@ -1,24 +1,31 @@
-// One open sound device of SDL2. Usually one voice plays through it; several are mixed.
+// One open sound device. Usually one voice plays through it; several are mixed.
 #pragma once
 
 #include <SDL_audio.h>
 
 #include <mutex>
+#include <optional>
 #include <span>
 #include <vector>
 
+#include "engine/audio/voice/PulseStream.h"
+
 namespace com::zq::qxm::player {
 
-// SDLAudioManager opens and closes it. Any thread may call the rest.
-class SDLAudioDevice {
+// A stream of a PulseAudio server, or a device of SDL2 where there is no such server. SDLAudioManager opens
+// and closes it. Any thread may call the rest.
+class SDLAudioDevice : private PulseStream::Listener {
 public:
+    // Called on the device's thread: allocates nothing and logs nothing.
     struct Source {
         virtual ~Source() = default;
-        // Adds its sound to the buffer. On SDL's thread: allocates nothing and logs nothing.
-        virtual void mixInto(std::span<uint8_t> buffer) = 0;
+        // Adds its sound to the buffer, the start of which is heard at that time (av_gettime_ns).
+        virtual void mixInto(std::span<uint8_t> buffer, int64_t heardAtNs) = 0;
+        virtual void onDeviceLost() = 0;  // nothing is asked for any more
     };
 
-    // The default output device, paused. SDL converts where the hardware has another format.
+    // The default output device, paused. Where the hardware has another format, the sound is converted.
+    PulseStream::State openOnServer(const SDL_AudioSpec& desired);
     bool open(SDL_AudioSpec desired);
     void close();  // can take seconds
 
@@ -27,17 +34,23 @@ public:
     void pause(Source& source);
 
     const SDL_AudioSpec& spec() const { return mSpec; }
-    bool isLost() const;  // SDL goes on calling back, into nowhere, when the sound server has gone away
+    int64_t delayNs() const;  // until what a source adds now is heard
+    bool isLost() const;      // SDL goes on calling back, into nowhere
     bool canPlay(const SDL_AudioSpec& desired) const;
 
 private:
-    void fill(std::span<uint8_t> buffer);
+    void fill(std::span<uint8_t> buffer, int64_t heardAtNs) override;
+    void onLost() override;
+    void keepTime();  // SDL's thread
 
+    std::optional<PulseStream> mStream;
     SDL_AudioDeviceID mId = 0;
     SDL_AudioSpec mSpec{};
+    int64_t mCalledNs = 0, mDueNs = 0;  // the last call, and when it should have come
+    int mHastyCalls = 0;                // in a row
 
-    std::mutex mRunMutex;  // orders plays and pauses; never taken by SDL's thread
-    std::mutex mMutex;     // held to change mSources, and by SDL's thread to call them
+    std::mutex mRunMutex;  // orders plays and pauses; never taken by the device's thread
+    std::mutex mMutex;     // held to change mSources, and by the device's thread to call them
     std::vector<Source*> mSources;
 };
 

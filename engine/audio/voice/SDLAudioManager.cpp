@@ -55,12 +55,6 @@ bool SDLAudioManager::runAlone(Lock& lock, std::function<void()> operation) {
     return mChanged.wait_for(lock, kMaxWaitForServer, [&] { return *isDone; });
 }
 
-bool SDLAudioManager::init() {
-    platform::attachThreadToSdl();
-    Lock lock(mMutex);
-    return mIsStarted || (runAlone(lock, [this] { start(); }) && mIsStarted);
-}
-
 bool SDLAudioManager::start() {
     Lock lock(mMutex);
     if (mIsStarted) return true;
@@ -118,7 +112,7 @@ SDLAudioManager::Device SDLAudioManager::openNew(Lock& lock, const SDL_AudioSpec
 void SDLAudioManager::openNow(Opening& opening) {
     Device device = std::make_shared<SDLAudioDevice>();
     const platform::AlsaMessages alsaMessages;
-    const bool isOpen = start() && device->open(opening.desired);
+    const bool isOpen = openDevice(*device, opening.desired);
     if (!isOpen) {
         opening.error = SDL_GetError();
         AV_LOGE(this, "SDLAudioManager open: SDL_OpenAudioDevice failed: %s", SDL_GetError());
@@ -134,6 +128,17 @@ void SDLAudioManager::openNow(Opening& opening) {
     if (isOpen) device->close();
     lock.lock();
     quitIfIdle(lock);
+}
+
+// SDL isn't touched where a PulseAudio server is: 2.26 crashes when that has no device. One that has
+// gone away comes back, and would miss the sound card that SDL had taken meanwhile.
+bool SDLAudioManager::openDevice(SDLAudioDevice& device, const SDL_AudioSpec& desired) {
+    if (const std::string driver = platform::sdlAudioDriver(); driver.empty() || driver == "pulseaudio") {
+        const PulseStream::State state = device.openOnServer(desired);
+        mHasServer |= state != PulseStream::kNoServer;
+        if (mHasServer) return state == PulseStream::kPlays;
+    }
+    return start() && device.open(desired);
 }
 
 SDLAudioManager::Device SDLAudioManager::share_l(const SDL_AudioSpec& desired) {

@@ -1,4 +1,4 @@
-// Hands out SDL's sound devices, and keeps its audio subsystem running while any of them is open.
+// Hands out sound devices, and keeps SDL's audio subsystem running while any of them needs it.
 #pragma once
 
 #include <functional>
@@ -18,7 +18,6 @@ public:
 
     static SDLAudioManager& instance();  // never destroyed: a player may still run while the process ends
 
-    bool init();
     void terminate();  // does nothing while devices are open
 
     // A device of the caller's own. SDL has only 15 for the whole process, and some hardware serves one at a
@@ -36,8 +35,9 @@ private:
     SDLAudioManager() = default;
 
     bool runAlone(Lock& lock, std::function<void()> operation);
-    bool start();
     void openNow(Opening& opening);
+    bool openDevice(SDLAudioDevice& device, const SDL_AudioSpec& desired);
+    bool start();
     void closeNow(const Device& device);
     void quitIfIdle(Lock& lock);
 
@@ -47,10 +47,12 @@ private:
 
     platform::Mutex mMutex;  // guards the members below
     platform::Condition mChanged;
-    bool mIsBusy = false;  // SDL starts, opens or quits
+    bool mIsBusy = false;  // a device opens, or SDL starts or quits
     bool mIsStarted = false;
     std::map<Device, int> mUsers;  // how many each open device has
     int mClosingDevices = 0;
+
+    bool mHasServer = false;  // of PulseAudio; belongs to what runs alone
 };
 
 }  // namespace com::zq::qxm::player

@@ -1,10 +1,7 @@
 #include "engine/player/core/ModuleFactory.h"
 
-#include <SDL_error.h>
-
 #include "engine/audio/voice/AVDummyVoice.h"
 #include "engine/audio/voice/SDL2Voice.h"
-#include "engine/audio/voice/SDLAudioManager.h"
 #include "engine/decode/AVCodecer.h"
 #include "engine/demux/MediaLibrary.h"
 #include "engine/player/AVNode.h"
@@ -40,10 +37,8 @@ int ModuleFactory::createVoicer(int32_t voiceType, AVValue* outlet, Strong<AVVoi
     out.reset();
     if (voiceType == node::kDummyVoice) {
         out = makeStrong<AVDummyVoice>(outlet);
-    } else if (voiceType == node::kSdl2Voice && SDLAudioManager::instance().init()) {
-        out = makeStrong<SDL2Voice>(outlet);
     } else if (voiceType == node::kSdl2Voice) {
-        AV_LOGI(this, "unable to init SDL audio : %s", SDL_GetError());
+        out = makeStrong<SDL2Voice>(outlet);
     }
     return out ? 0 : -1;
 }
