@@ -103,11 +103,25 @@ public:
         return makeCurrent() && makeProgram();
     }
 
+    // Behind all that the host has in its window, and in front of the players before.
     bool enterHost() {
         const int errorsBefore = mHost.errorCount();
         XReparentWindow(mDisplay, mWindow, mHost.id(), 0, 0);
         XSync(mDisplay, False);
-        return mHost.errorCount() == errorsBefore;
+        if (mHost.errorCount() != errorsBefore) return false;
+        XLowerWindow(mDisplay, mWindow);
+        Window root, parent, *siblings = nullptr;
+        unsigned count = 0;
+        XQueryTree(mDisplay, mHost.id(), &root, &parent, &siblings, &count);
+        for (unsigned i = 0; i < count; ++i) {
+            XWindowAttributes sibling;
+            const bool isCanvas = siblings[i] != mWindow &&
+                                  XGetWindowAttributes(mDisplay, siblings[i], &sibling) &&
+                                  sibling.override_redirect;  // which says nothing below the root
+            if (isCanvas) XLowerWindow(mDisplay, siblings[i]);
+        }
+        if (siblings) XFree(siblings);
+        return true;
     }
 
     bool prepare(const Picture& picture, const Place& place) override {
@@ -206,7 +220,10 @@ private:
 
     bool makeProgram() {
         if (forcedCanvas() != "gl" && isSoftware(textOf(GL_RENDERER))) return false;
-        if (textOf(GL_EXTENSIONS).find("GL_EXT_unpack_subimage") == std::string_view::npos) return false;
+        const bool takesStrides =
+            !textOf(GL_VERSION).starts_with("OpenGL ES 2") ||
+            textOf(GL_EXTENSIONS).find("GL_EXT_unpack_subimage") != std::string_view::npos;
+        if (!takesStrides) return false;
         // All players of a process would wait for one screen.
         eglSwapInterval(mEgl, 0);
         const GLuint program = glCreateProgram();

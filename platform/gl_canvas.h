@@ -11,8 +11,8 @@ namespace platform {
 
 // The card scales the picture and turns it into RGB. It draws into a child of the host's window, since that
 // one may have a visual of which OpenGL knows nothing, and drivers crash when it goes while they begin with
-// it. The child lets the pointer through. It uses the window's connection, and the window outlives it. One
-// thread at a time.
+// it. The child lets the pointer through, and stays behind all others in the window. It uses the window's
+// connection, and the window outlives it. One thread at a time.
 class GlCanvas {
 public:
     struct Picture {
@@ -20,8 +20,8 @@ public:
             const uint8_t* samples = nullptr;
             int stride = 0, width = 0, height = 0;
         } planes[3];
-        std::array<float, 16>
-            toRgb;  // a matrix for (Y, Cb, Cr, 1) with samples from 0 to 1, column by column
+        // A matrix for (Y, Cb, Cr, 1), with samples from 0 to 1. Column by column.
+        std::array<float, 16> toRgb;
     };
     struct Place {
         int x = 0, y = 0, width = 0, height = 0;
@@ -30,8 +30,8 @@ public:
     // Null where there is no card for this process, or only a driver that does its work in software, and
     // where anything fails. ORVANE_CANVAS in the environment overrides the first two: "gl" or "x11".
     static std::unique_ptr<GlCanvas> create(const X11Window& window);
-    // Loads the driver, which takes a tenth of a second, and answers whether it works. Any thread. The process
-    // must not end meanwhile, so it isn't left to a thread of which the host knows nothing.
+    // Loads the driver, which takes a tenth of a second, and answers whether it works. Any thread. The
+    // process must not end meanwhile, so it isn't left to a thread of which the host knows nothing.
     static bool warmUp();
 
     virtual ~GlCanvas() = default;  // the host's window is bare then

@@ -173,6 +173,18 @@ TEST_P(WindowRender, LeavesItsLastPictureToTheNextPlayerAndToTheHost) {
     EXPECT_TRUE(window.screenshot().isUniform());
 }
 
+TEST_P(WindowRender, DrawsBehindTheHostsControlsAndInFrontOfOtherPlayers) {
+    constexpr Color kBlue{20, 40, 220};
+    TestWindow window(320, 180);
+    window.addControl(10, 10, 20, kBlue);
+    const auto before = openRender(window), render = openRender(window);
+    draw(*before, *orangePicture(
+                      {"", AV_PIX_FMT_YUV420P, AVCOL_SPC_BT709, AVCOL_RANGE_MPEG, 320, 180, {16, 128, 128}}));
+    draw(*render, *orangePicture());
+    EXPECT_TRUE(shows(window, 160, 90, kOrange));
+    EXPECT_TRUE(shows(window, 20, 20, kBlue));
+}
+
 TEST_P(WindowRender, DrawsWhatIsTooLargeForTheCard) {
     const TestWindow window(320, 180);
     const auto render = openRender(window);

@@ -22,8 +22,11 @@ using namespace std::chrono_literals;
 
 constexpr int kScreenWidth = 2560, kScreenHeight = 1440;
 constexpr auto kPatience = 60s;
-constexpr unsigned long kBackgroundPixel =
-    TestWindow::kBackground.red << 16 | TestWindow::kBackground.green << 8 | TestWindow::kBackground.blue;
+
+constexpr unsigned long pixelOf(const Color& color) {
+    return color.red << 16 | color.green << 8 | color.blue;
+}
+constexpr unsigned long kBackgroundPixel = pixelOf(TestWindow::kBackground);
 
 int screenDepth = 24;
 
@@ -142,9 +145,14 @@ void TestWindow::erase() {
     XSync(display(), False);
 }
 
+void TestWindow::addControl(int x, int y, int size, const Color& color) {
+    XMapWindow(display(), XCreateSimpleWindow(display(), mId, x, y, size, size, 0, 0, pixelOf(color)));
+    XSync(display(), False);
+}
+
 void TestWindow::paint(const Color& color) {
     XGCValues values{};
-    values.foreground = color.red << 16 | color.green << 8 | color.blue;
+    values.foreground = pixelOf(color);
     const GC context = XCreateGC(display(), mId, GCForeground, &values);
     XFillRectangle(display(), mId, context, 0, 0, mWidth, mHeight);
     XFreeGC(display(), context);
