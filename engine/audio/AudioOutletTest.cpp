@@ -215,6 +215,20 @@ TEST_F(AudioOutletOnSdl, AMissingSoundCardLeavesStandardErrorToTheHost) {
     EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::Not(testing::HasSubstr("ALSA lib")));
 }
 
+// ALSA's "null", to which systems without a sound card are set.
+TEST_F(AudioOutletOnSdl, ADeviceThatTakesAllAtOnceIsKeptToTheTime) {
+    setenv("SDL_AUDIODRIVER", "alsa", 1);
+    setenv("AUDIODEV", "null", 1);
+    const int64_t startMs = av_gettime_ms();
+    TestAudioPipeline pipeline;
+    pipeline.script.usesSdl = true;
+    pipeline.start();
+    pipeline.play(100);  // 2.3 s
+    pipeline.finish();
+    EXPECT_EQ(pipeline.events->log().count(MessageKind::kDeviceOpened), 1);
+    EXPECT_GT(av_gettime_ms() - startMs, 1000);
+}
+
 TEST(AudioOutlet, TheClockSaysWhatIsHeard) {
     TestAudioPipeline pipeline;
     pipeline.script.latencyMs = 100;

@@ -137,7 +137,7 @@ void PulseStream::write(size_t bytes) {
     }
 }
 
-// The library's own figures for the latency wander with PipeWire.
+// libpulse's own figures for the latency wander with PipeWire.
 void PulseStream::updateDelay() {
     const pa_timing_info& timing = *pa_stream_get_timing_info(mStream);
     const auto queuedBytes =

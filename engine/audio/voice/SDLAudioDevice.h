@@ -43,7 +43,6 @@ private:
     void onLost() override;
     void keepTime();  // SDL's thread
 
-    std::optional<PulseStream> mStream;
     SDL_AudioDeviceID mId = 0;
     SDL_AudioSpec mSpec{};
     int64_t mCalledNs = 0, mDueNs = 0;  // the last call, and when it should have come
@@ -52,6 +51,8 @@ private:
     std::mutex mRunMutex;  // orders plays and pauses; never taken by the device's thread
     std::mutex mMutex;     // held to change mSources, and by the device's thread to call them
     std::vector<Source*> mSources;
+
+    std::optional<PulseStream> mStream;  // the last, since its thread uses the others until it is gone
 };
 
 }  // namespace com::zq::qxm::player
