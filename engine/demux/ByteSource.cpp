@@ -165,6 +165,7 @@ int64_t ByteSource::read(std::span<uint8_t> out) {
         count = readSome(out);
     }
     if (count > 0) mPosition += count;
+    mHasFailed |= count < 0;
     return count;
 }
 
@@ -189,10 +190,12 @@ int64_t ByteSource::peek(std::span<uint8_t> out) {
 }
 
 int32_t ByteSource::seek(int64_t position) {
-    if (position == mPosition) return 0;
+    if (position == mPosition && !mHasFailed) return 0;
     mPeeked.clear();
     mPosition = position;
-    return seekTo(position);
+    const int32_t result = seekTo(position);
+    mHasFailed = result != 0;
+    return result;
 }
 
 }  // namespace com::zq::qxm::player

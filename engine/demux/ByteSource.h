@@ -72,6 +72,7 @@ protected:
 private:
     std::vector<uint8_t> mPeeked;
     int64_t mPosition = 0;
+    bool mHasFailed = false;  // and must be opened again
 };
 
 }  // namespace com::zq::qxm::player

@@ -226,7 +226,7 @@ int32_t FlvDemuxer::read(AVPacket* packet) {
         uint32_t type = 0;
         const bool goesOn = mSource->position() <= mKnown.end;
         int32_t result = readTag(packet, &type);
-        if (goesOn) mKnown.end = std::max(mKnown.end, mSource->position());
+        if (goesOn && result >= 0) mKnown.end = std::max(mKnown.end, mSource->position());
         if (result == kPacket) {
             result = type == kVideoTag    ? parseVideo(packet)
                      : type == kAudioTag  ? parseAudio(packet)
@@ -484,14 +484,17 @@ int32_t FlvDemuxer::seek(int64_t timeMs) {
     // A server that is too slow for the target gets as far as it can: else the player would give up.
     mSeekDeadline = Clock::now() + std::chrono::seconds(10);
     const std::vector<EntryPoint>& entries = mKnown.entryPoints;
-    if (entries.empty())
+    if (entries.empty()) {
+        if (const int32_t result = mSource->seek(mKnown.end)) return result;
         if (const int32_t result = readUpTo(0)) return result;
+    }
     if (entries.empty()) return mSource->seek(mSource->size());
     const int64_t beyondMs = timeMs - entries.back().timeMs;
     if (beyondMs > kFarMs && mSource->takesRanges()) return jump(timeMs);
     if (beyondMs > 0) {
         const bool isAtEnd = mSource->position() == mKnown.end;
-        if (const int32_t result = isAtEnd ? 0 : enter(entries.back())) return result;
+        const int32_t entered = isAtEnd ? mSource->seek(mKnown.end) : enter(entries.back());
+        if (entered != 0) return entered;
         if (const int32_t result = readUpTo(timeMs)) return result;
     }
     auto entry = std::ranges::upper_bound(entries, timeMs, {}, &EntryPoint::timeMs);

@@ -91,6 +91,8 @@ public:
 
 private:
     int read(std::span<uint8_t> out) {
+        if (std::exchange(mDemuxer.mIsAstray, false))
+            if (const int32_t result = mSource.seek(mContext->pos)) return mDemuxer.mSourceFailure = result;
         // MPEG-TS may tell of thousands of programs in a few KB, and the library compares each with all
         // others.
         constexpr size_t kLookEveryBytes = 4096;

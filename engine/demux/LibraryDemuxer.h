@@ -62,6 +62,7 @@ private:
     AVFormatContext* mInput = nullptr;
 
     int32_t mSourceFailure = 0;  // of the last read; the library makes an end of some
+    bool mIsAstray = false;      // the source may be elsewhere than the library believes
     int64_t mBytesLeft = 0;      // that the library may read before it has to bring something
     Clock::time_point mIndexDeadline = Clock::time_point::max();
     bool mIsOpening = true;

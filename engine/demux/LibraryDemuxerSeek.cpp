@@ -105,7 +105,9 @@ bool LibraryDemuxer::isCutShort() {
 int32_t LibraryDemuxer::seek(int64_t timeMs) {
     mAligner.reset();
     allowReading();
-    mSourceFailure = 0;
+    // The library would keep a failure in mind.
+    mSourceFailure = mInput->pb->error = mInput->pb->eof_reached = 0;
+    mIsAstray = mSource->isSeekable();
     mNextDts.fill(timeMs);
     mIsAtEnd = timeMs >= mDurationMs;
     if (mIsAtEnd) return 0;

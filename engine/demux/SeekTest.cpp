@@ -35,6 +35,7 @@ struct Heard {
     int64_t firstMs = INT64_MAX, lastMs = INT64_MIN;
     std::optional<bool> beginsWithKeyFrame;  // the pictures
     int32_t result = 0;
+    int packets = 0;
 };
 
 Heard readAll(Demuxer& demuxer) {
@@ -43,6 +44,7 @@ Heard readAll(Demuxer& demuxer) {
     for (; heard.result >= 0 && heard.result != Demuxer::kEnd; av_packet_unref(packet.get())) {
         heard.result = demuxer.read(packet.get());
         if (heard.result != Demuxer::kPacket) continue;
+        ++heard.packets;
         heard.firstMs = std::min(heard.firstMs, packet->dts);
         heard.lastMs = std::max(heard.lastMs, packet->dts);
         if (packet->stream_index == AVSource::kVideo && !heard.beginsWithKeyFrame)
@@ -194,6 +196,64 @@ TEST(Seek, AFarTargetInAnFlvFilmNeedsLittleOfWhatLiesBefore) {
             EXPECT_TRUE(rest.beginsWithKeyFrame.value_or(false));
             EXPECT_NEAR(rest.firstMs, targetMs - 1000, 1050);
             EXPECT_NEAR(rest.lastMs, kRepeats * kSampleMs, 200);
+        }
+    }
+}
+
+// Its connection breaks after some reads and requests, as it does when a newer seek ends one that runs.
+class BreakingServer final : public MemorySource {
+public:
+    static constexpr std::string_view kAddress = "http://breaking";
+
+    BreakingServer(const std::string& url, int* stepsLeft)
+        : MemorySource(test::readFile(url.substr(kAddress.size())), url), mStepsLeft(*stepsLeft) {}
+    bool takesRanges() const override { return true; }
+
+private:
+    int64_t readSome(std::span<uint8_t> out) override {
+        mIsBroken |= mStepsLeft-- <= 0;
+        constexpr size_t kStepBytes = 8192;
+        if (mIsBroken) return error::kReceiveFailed;
+        return MemorySource::readSome(out.first(std::min(out.size(), kStepBytes)));
+    }
+    int32_t seekTo(int64_t position) override {
+        mIsBroken = mStepsLeft-- <= 0;
+        return mIsBroken ? error::kReceiveFailed : MemorySource::seekTo(position);
+    }
+
+    int& mStepsLeft;
+    bool mIsBroken = false;
+};
+
+TEST(Seek, OneThatBreaksOffCostsTheNextNothing) {
+    test::TemporaryFolder folder;
+    for (const Container& container : kContainers) {
+        SCOPED_TRACE(container.name);
+        const std::string path = folder.path() / container.name;
+        remux(kSample, path, {container.format, container.options});
+        std::optional<Heard> whole;
+        bool breaks = true;
+        for (int steps = -1; breaks; ++steps) {
+            SCOPED_TRACE(steps);
+            int stepsLeft = INT_MAX;
+            TestInput input;
+            input.context.openInstead = [&](const std::string& url, std::unique_ptr<ByteSource>* out) {
+                *out = std::make_unique<BreakingServer>(url, &stepsLeft);
+                return 0;
+            };
+            ASSERT_EQ(input.open(std::string(BreakingServer::kAddress) + path), 0);
+            ASSERT_GE(input.demuxer->read(makePacket().get()), 0);
+            if (steps >= 0) {
+                stepsLeft = steps;
+                input.demuxer->seek(7500);
+                breaks = stepsLeft < 0;
+                stepsLeft = INT_MAX;
+            }
+            ASSERT_EQ(input.demuxer->seek(0), 0);
+            const Heard heard = readAll(*input.demuxer);
+            if (!whole) whole = heard;
+            EXPECT_EQ(heard.result, Demuxer::kEnd);
+            EXPECT_EQ(heard.packets, whole->packets);
         }
     }
 }
