@@ -134,7 +134,7 @@ void AVFormater::readUntilStopped(Run& run) {
     while (!mInterrupter.isSet()) {
         if (const std::optional<Seek> request = takeSeek()) {
             seek(run, *request);
-        } else if (getState() == kEnded) {
+        } else if (getState() == kEnded || run.awaitsSeek) {
             waitForWake();
         } else if (mIsPrepared && isFull() && !dropsLateVideo(run)) {
             mAwaitsRoom = true;
@@ -330,7 +330,9 @@ void AVFormater::seek(Run& run, const Seek& request) {
     run.serial = request.serial;
     run.hasJumped = run.isApart = false;
     run.presence = {};
+    beginSeek();
     const int32_t result = run.demuxer->seek(request.timeMs);
+    run.awaitsSeek = endSeek();
     if (mInterrupter.isSet()) return;
     mSeekDoneTime = av_gettime_wallclock_ms();
     mSeekFirstPacketTime = 0;
@@ -342,7 +344,22 @@ void AVFormater::seek(Run& run, const Seek& request) {
     }
     post(MessageKind::kBufferSeekComplete);
     // Some containers can't seek to their very end.
-    if (result != 0) endStreams(run, request.timeMs >= run.demuxer->durationMs() ? 0 : result);
+    if (result != 0 && !run.awaitsSeek)
+        endStreams(run, request.timeMs >= run.demuxer->durationMs() ? 0 : result);
+}
+
+void AVFormater::beginSeek() {
+    std::lock_guard lock(mMutex);
+    mIsSeeking = true;
+    if (mIsSeekOutdated) mInterrupter.setAfter({});
+}
+
+// True when a newer one is coming.
+bool AVFormater::endSeek() {
+    std::lock_guard lock(mMutex);
+    mIsSeeking = false;
+    mInterrupter.cancelDeadline();
+    return mIsSeekOutdated || mSeek;
 }
 
 void AVFormater::fail(int32_t code) {
@@ -358,6 +375,9 @@ int32_t AVFormater::write(AVBuffer* buffer) {
     switch (packCode(*buffer)) {
         case pack::kSeek:
             return requestSeek(*buffer);
+        case pack::kNewerSeek:
+            breakSeekOff();
+            return 0;
         case pack::kSwitchStream:
             return -1;
         case pack::kRadioMode:
@@ -377,8 +397,15 @@ int32_t AVFormater::requestSeek(AVBuffer& pack) {
     {
         std::lock_guard lock(mMutex);
         mSeek = request;
+        mIsSeekOutdated = false;
     }
     return AVNode::write(&pack);
+}
+
+void AVFormater::breakSeekOff() {
+    std::lock_guard lock(mMutex);
+    mIsSeekOutdated = true;
+    if (mIsSeeking) mInterrupter.setAfter({});
 }
 
 std::optional<AVFormater::Seek> AVFormater::takeSeek() {

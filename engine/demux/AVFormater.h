@@ -55,6 +55,7 @@ private:
         int64_t jumpMs = 0;
         int32_t lastKind = -1;
         bool hasJumped = false, isApart = false;  // the time stamps
+        bool awaitsSeek = false;                  // the last one broke off for a newer one
         int32_t reportedConfigurations = 0;
     };
 
@@ -77,9 +78,12 @@ private:
     void reportPrepared();
     void endStreams(Run& run, int32_t code);
     void seek(Run& run, const Seek& request);
+    void beginSeek();
+    bool endSeek();
     void fail(int32_t code);
 
     int32_t requestSeek(AVBuffer& pack);
+    void breakSeekOff();
     std::optional<Seek> takeSeek();
     int32_t afterRead(int32_t result, AVBuffer* buffer);
 
@@ -112,6 +116,7 @@ private:
 
     std::mutex mMutex;  // guards the members below
     std::optional<Seek> mSeek;
+    bool mIsSeeking = false, mIsSeekOutdated = false;
     std::string mMetaData;
 };
 

@@ -446,6 +446,33 @@ TEST(Facade, OfQuickSeeksTheLastIsCarriedOutAndReported) {
     EXPECT_TRUE(play.await(kPlayCompleted));
 }
 
+TEST(Facade, ANewerSeekOrTheReleaseEndsOneThatIsStuck) {
+    const std::string film = test::readFile(kFile);
+    test::LiveOrigin origin;
+    // Whatever part is asked for, all is sent from the beginning, and the end never.
+    origin.setAnswer("/film", {.raw = "HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(film.size()) +
+                                      "\r\n\r\n" + film.substr(0, film.size() / 2),
+                               .staysOpen = true});
+    // No limit of the player's own is to end the wait.
+    TestPlay play(origin.url("/film"), {{option::kMaxCacheSeconds, 1},
+                                        {option::kNetworkTimeoutMicroseconds, INT32_MAX},
+                                        {option::kBufferingTimeout, INT32_MAX}});
+    ASSERT_TRUE(play.start().await(kVideoRenderStart));
+    play->seek(7500);
+    ASSERT_TRUE(play.await(kSeekStart));
+    letTimePass();
+    const int32_t newer = play->seek(2500);
+    ASSERT_TRUE(play.await(kSeekComplete));
+    EXPECT_THAT(play.record().codes(kSeekComplete), ElementsAre(newer));
+    ASSERT_TRUE(play.awaitMorePictures(1));
+
+    play->seek(7500);
+    ASSERT_TRUE(play.await(kSeekStart, 3));
+    letTimePass();
+    play->release();
+    EXPECT_TRUE(play.awaitReleased());
+}
+
 TEST_P(BothStarts, BeginsWhereASeekBeforeTheStartHasAimed) {
     const int64_t keyFrameMs = 6080;
     const auto isThere = [](const auto& record) {

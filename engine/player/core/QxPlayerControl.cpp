@@ -77,9 +77,12 @@ void QxPlayer::seek(const Seek& request) {
             trace.append("drop seek cmd.seekId:%d,curSeekId:%d,nextSeekId:%d", request.id, mSeeks.currentId(),
                          mSeeks.waitingId());
             break;
-        case SeekQueue::kWait:
+        case SeekQueue::kWait: {
             trace.append("push seek cmd.curSeekId:%d,nextSeekId:%d", mSeeks.currentId(), mSeeks.waitingId());
+            AVCtlPack0 newer(pack::kNewerSeek);
+            mNodes.write(node::kFormater, newer);
             break;
+        }
         case SeekQueue::kRun:
             mSeekStartTime = av_gettime_wallclock_ms();
             seekNodes(request.timeMs, request.atLoopEnd, request.flag);

@@ -44,6 +44,7 @@ enum : int32_t {
     kResendAudioParameter = 75,
     kBroadcastRequest = 79,
     kThreadBinding = 80,
+    kNewerSeek = 81,  // waits for the running one, which may break off
 };
 // clang-format on
 
