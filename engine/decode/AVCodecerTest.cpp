@@ -369,13 +369,34 @@ TEST(AVCodecer, DecodesTheSameIntoTheEnginesOwnBuffers) {
     }
 }
 
+TEST(AVCodecer, FindsKeyFramesThatTheMuxerHasNotMarked) {
+    test::LiveOrigin origin;
+    for (const char* name : {"h264_aac.flv", "hevc_aac_codec_id_12.flv", "vvc_aac_extended_header.flv",
+                             "hevc_aac_fragmented.mp4"}) {
+        SCOPED_TRACE(name);
+        std::string bytes = test::readFile(TEST_MEDIA_DIR "/"s + name);
+        if (name == "hevc_aac_fragmented.mp4"s) {
+            const std::string run = "trun\0\0\x0A\5"s;  // with flags for its first sample
+            for (size_t at = bytes.find(run); at != std::string::npos; at = bytes.find(run, at + 1))
+                bytes.replace(at + 16, 4, "\1\1\0\0"s);
+        } else {
+            test::FlvFile file = test::FlvFile::parse(bytes);
+            for (test::FlvTag& tag : file.tags)
+                if (tag.isKeyFrame()) tag.body[0] ^= 0x30;
+            bytes = file.bytes();
+        }
+        origin.addFile("unmarked", bytes);
+        const Decoding decoding(origin.url("/file/unmarked"));
+        EXPECT_EQ(decoding.videoTimes.size(), 250u);
+        EXPECT_EQ(decoding.packetsForFirstPicture, 1);
+    }
+}
+
 // Its encoder refreshes the picture piece by piece.
 TEST(FFVCodecer, BeginsAnywhereInH265WhereNoKeyFrameComes) {
     test::FlvFile file = test::FlvFile::parse(test::readFile(TEST_MEDIA_DIR "/hevc_aac_codec_id_12.flv"));
-    for (test::FlvTag& tag : file.tags) {
-        if (tag.isKeyFrame()) tag.body[0] = 0x2C;
-        tag.timeMs *= 4;
-    }
+    std::erase_if(file.tags, [](const test::FlvTag& tag) { return tag.isKeyFrame(); });
+    for (test::FlvTag& tag : file.tags) tag.timeMs *= 4;
     test::LiveOrigin origin;
     origin.addFile("a.flv", file.bytes());
     const Decoding decoding(origin.url("/file/a.flv"));

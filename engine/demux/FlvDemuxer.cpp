@@ -6,7 +6,6 @@
 #include <cstring>
 
 #include "engine/demux/LibraryObjects.h"
-#include "engine/demux/NalUnits.h"
 #include "runtime/engine/AVNumbers.h"
 #include "runtime/engine/AVSource.h"
 
@@ -334,18 +333,22 @@ int32_t FlvDemuxer::parseVideo(AVPacket* packet) {
         return reader.rest().empty() ? kSkipped : setVideoFormat(codecId, reader.rest());
     const bool hasFrames = packetType == kFrames || (isExtended && packetType == kFramesWithoutOffset);
     if (!hasFrames || !keepRest(packet, reader)) return kSkipped;
-    mKeyFrames += frameType == kKeyFrame;
     const bool isNew = !format || format->codecId != codecId;
-    if (isNew || format->extradata.empty() || beginsWithStartCode(format->extradata)) {
-        giveStartCodes({packet->data, bytesOf(*packet).size()});
-        if (frameType == kKeyFrame && !takeParameterSets(codecId, bytesOf(*packet), isNew)) return kSkipped;
+    const bool isUnconfigured = isNew || format->extradata.empty() || beginsWithStartCode(format->extradata);
+    if (isUnconfigured) giveStartCodes({packet->data, bytesOf(*packet).size()});
+    const NalFraming startCodes = *NalFraming::parse(codecId, {});
+    const NalFraming& framing = isUnconfigured || !mFraming ? startCodes : *mFraming;
+    const bool isKeyFrame = frameType == kKeyFrame || framing.isRandomAccess(bytesOf(*packet));
+    mKeyFrames += isKeyFrame;
+    if (isUnconfigured) {
+        if (isKeyFrame && !takeParameterSets(codecId, bytesOf(*packet), isNew)) return kSkipped;
         // The configuration may follow the first key frame. After that the decoder reports that there is
         // none.
         if (!format) return mKeyFrames > 1 ? setVideoFormat(CodecId::kUnknown, {}) : kSkipped;
     }
     if (format->codecId != codecId) return kSkipped;
     packet->stream_index = AVSource::kVideo;
-    if (frameType == kKeyFrame) packet->flags |= AV_PKT_FLAG_KEY;
+    if (isKeyFrame) packet->flags |= AV_PKT_FLAG_KEY;
     return kPacket;
 }
 
@@ -434,8 +437,13 @@ int32_t FlvDemuxer::setVideoFormat(int32_t codecId, Bytes configuration) {
 int32_t FlvDemuxer::setFormat(int32_t kind, TrackFormat format) {
     if (mFormats[kind] == format) return kSkipped;
     mExpects[kind] = true;  // whatever the header says
-    mFormats[kind] = std::move(format);
+    applyFormat(kind, std::move(format));
     return kFormat;
+}
+
+void FlvDemuxer::applyFormat(int32_t kind, TrackFormat format) {
+    if (kind == AVSource::kVideo) mFraming = NalFraming::parse(format.codecId, format.extradata);
+    mFormats[kind] = std::move(format);
 }
 
 void FlvDemuxer::noteEntryPoint(const AVPacket& packet) {
@@ -516,7 +524,7 @@ int32_t FlvDemuxer::readUpTo(int64_t timeMs) {
 
 void FlvDemuxer::restoreState(const EntryPoint& entry) {
     for (int32_t kind = 0; kind < kMediaKinds; ++kind)
-        if (const auto& format = (*entry.formats)[kind]) mFormats[kind] = format;
+        if (const auto& format = (*entry.formats)[kind]) applyFormat(kind, *format);
     mLastTimeMs = entry.timeMs + mStartMs.value_or(0);
 }
 

@@ -6,6 +6,7 @@
 #include "engine/demux/ByteReader.h"
 #include "engine/demux/Demuxer.h"
 #include "engine/demux/FlvMetaData.h"
+#include "engine/demux/NalUnits.h"
 
 struct AVBufferPool;
 
@@ -72,6 +73,7 @@ private:
     bool isUnconfigured(const AVPacket& sound);
     int32_t setVideoFormat(int32_t codecId, Bytes configuration);
     int32_t setFormat(int32_t kind, TrackFormat format);
+    void applyFormat(int32_t kind, TrackFormat format);
 
     int64_t unwrap(uint32_t timestamp);
     void noteEntryPoint(const AVPacket& packet);
@@ -86,6 +88,7 @@ private:
     const std::unique_ptr<ByteSource> mSource;
     PacketMemory mMemory;
     FlvMetaData mAnnounced;
+    std::optional<NalFraming> mFraming;        // of the video format
     std::optional<int64_t> mLastTimeMs;        // as the stream has it
     std::optional<int64_t> mStartMs;           // is taken off all times
     std::vector<uint8_t> mParameterSets;       // that wait for their picture

@@ -203,7 +203,7 @@ int32_t LibraryDemuxer::openInput(bool isMp4, int flags) {
 void LibraryDemuxer::claimVvcStreams() {
     for (AVStream* stream : std::span(mInput->streams, mInput->nb_streams)) {
         if (stream->codecpar->codec_tag != kVvcStreamType && !isVvcInMp4(*stream)) continue;
-        if (!isVvcInMp4(*stream)) mVvcFraming = NalFraming::parse(CodecId::kVvc, {});
+        mMarksEveryPicture |= !isVvcInMp4(*stream);
         stream->codecpar->codec_type = AVMEDIA_TYPE_VIDEO;
         stream->codecpar->codec_id = AV_CODEC_ID_VVC;
     }
@@ -224,6 +224,8 @@ void LibraryDemuxer::chooseTracks() {
         stream.discard = AVDISCARD_DEFAULT;
         mExpects[kind] = true;
         mFormats[kind] = formatOf(stream);
+        if (kind == AVSource::kVideo)
+            mFraming = NalFraming::parse(mFormats[kind]->codecId, mFormats[kind]->extradata);
     }
 }
 
@@ -277,8 +279,10 @@ void LibraryDemuxer::stamp(AVPacket* packet, int32_t kind) {
         packet->flags &= ~AV_PKT_FLAG_DISCARD;
     packet->stream_index = kind;
     packet->duration = toMs(packet->duration, base);
-    if (kind == AVSource::kVideo && mVvcFraming)
-        packet->flags = mVvcFraming->isRandomAccess(bytesOf(*packet)) ? AV_PKT_FLAG_KEY : 0;
+    if (kind == AVSource::kVideo && mFraming) {
+        if (mMarksEveryPicture) packet->flags = 0;
+        if (mFraming->isRandomAccess(bytesOf(*packet))) packet->flags |= AV_PKT_FLAG_KEY;
+    }
 
     if (packet->dts == AV_NOPTS_VALUE) packet->dts = packet->pts;
     if (packet->pts == AV_NOPTS_VALUE) packet->pts = packet->dts;

@@ -70,8 +70,9 @@ private:
 
     std::array<int, kMediaKinds> mStreams = {-1, -1, -1};
     std::array<int64_t, kMediaKinds> mNextDts = {};
-    std::optional<int64_t> mStartMs;        // is taken off all times
-    std::optional<NalFraming> mVvcFraming;  // when the container marks no key frames
+    std::optional<int64_t> mStartMs;     // is taken off all times
+    std::optional<NalFraming> mFraming;  // of the pictures
+    bool mMarksEveryPicture = false;     // as a key frame
 
     // Since the last seek.
     PacketAligner mAligner{[this](AVPacket* packet) { return readNext(packet); }};

@@ -13,7 +13,8 @@ namespace {
 constexpr uint8_t kStartCode[] = {0, 0, 0, 1};
 constexpr size_t kMinUnitSize = 2;  // shorter ones only mark an end in H.264
 
-constexpr uint32_t kAvcSei = 6;
+constexpr uint32_t kAvcIdr = 5, kAvcSei = 6;
+constexpr uint32_t kHevcFirstRandomAccess = 16, kHevcLastRandomAccess = 23;
 constexpr uint32_t kHevcPrefixSei = 39, kHevcSuffixSei = 40;
 constexpr uint32_t kVvcIdrWithLeading = 7, kVvcIdrWithoutLeading = 8, kVvcGradualRefresh = 10;
 constexpr uint32_t kVvcOperatingPoint = 12, kVvcDecodingCapability = 13;
@@ -169,6 +170,8 @@ bool NalFraming::hasUnitOf(Bytes packet, uint32_t firstType, uint32_t lastType) 
 }
 
 bool NalFraming::isRandomAccess(Bytes packet) const {
+    if (mCodecId == CodecId::kH264) return hasUnitOf(packet, kAvcIdr, kAvcIdr);
+    if (mCodecId == CodecId::kHevc) return hasUnitOf(packet, kHevcFirstRandomAccess, kHevcLastRandomAccess);
     return hasUnitOf(packet, kVvcIdrWithLeading, kVvcGradualRefresh);
 }
 

@@ -27,10 +27,8 @@ public:
     std::vector<uint8_t> sequenceSetsIn(Bytes packet) const;
     bool hasPicture(Bytes packet) const;  // or a part of one
 
-    // H.266 only: whether decoding can begin with the packet, and whether its picture is then the first to be
-    // shown.
-    bool isRandomAccess(Bytes packet) const;
-    bool isShownFirst(Bytes packet) const;
+    bool isRandomAccess(Bytes packet) const;  // whether decoding can begin with it
+    bool isShownFirst(Bytes packet) const;    // in H.266: whether its picture is then the first to be shown
 
     // Visits the messages of the packet's SEI units, without emulation prevention.
     void forEachSeiMessage(Bytes packet, const std::function<void(uint32_t type, Bytes payload)>& visit);
