@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <chrono>
 #include <memory>
 #include <optional>
 #include <string>
@@ -43,6 +44,9 @@ public:
     const std::string& metaData() const { return mMetaData; }  // a JSON object, or empty
 
 protected:
+    // A server that is too slow for a seek's target gets as far as it can: else the player would give up.
+    static constexpr std::chrono::seconds kLongestSeek{10};
+
     using Formats = std::array<std::optional<TrackFormat>, kMediaKinds>;
 
     std::array<bool, kMediaKinds> mExpects = {};

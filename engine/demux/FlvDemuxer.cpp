@@ -489,8 +489,7 @@ void FlvDemuxer::thinEntryPoints() {
 int32_t FlvDemuxer::seek(int64_t timeMs) {
     if (timeMs >= mDurationMs) return mSource->seek(mSource->size());
     constexpr int64_t kFarMs = 10'000;
-    // A server that is too slow for the target gets as far as it can: else the player would give up.
-    mSeekDeadline = Clock::now() + std::chrono::seconds(10);
+    mSeekDeadline = Clock::now() + kLongestSeek;
     const std::vector<EntryPoint>& entries = mKnown.entryPoints;
     if (entries.empty()) {
         if (const int32_t result = mSource->seek(mKnown.end)) return result;

@@ -97,7 +97,8 @@ private:
         // others.
         constexpr size_t kLookEveryBytes = 4096;
         constexpr unsigned kMaxPrograms = 128;
-        const bool mayRead = mDemuxer.mBytesLeft > 0 && mDemuxer.mInput->nb_programs <= kMaxPrograms;
+        const bool mayRead = mDemuxer.mBytesLeft > 0 && mDemuxer.mInput->nb_programs <= kMaxPrograms &&
+                             Clock::now() <= mDemuxer.mSeekDeadline;
         out = out.first(std::min(out.size(), kLookEveryBytes));
         const int count = mayRead ? static_cast<int>(mSource.read(out)) : int{error::kDamagedStream};
         mDemuxer.mBytesLeft -= std::max(count, 0);

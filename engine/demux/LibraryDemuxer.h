@@ -65,6 +65,7 @@ private:
     bool mIsAstray = false;      // the source may be elsewhere than the library believes
     int64_t mBytesLeft = 0;      // that the library may read before it has to bring something
     Clock::time_point mIndexDeadline = Clock::time_point::max();
+    Clock::time_point mSeekDeadline = Clock::time_point::max();
     bool mIsOpening = true;
     std::vector<uint8_t> mOpeningBytes;  // all that was read meanwhile
 

@@ -114,7 +114,12 @@ int32_t LibraryDemuxer::seek(int64_t timeMs) {
 
     const auto first = std::ranges::find_if(mStreams, [](int index) { return index >= 0; });
     auto leading = static_cast<int32_t>(first - mStreams.begin());
-    if (const int32_t result = seekTrack(leading, timeMs)) return result;
+    // In sound without a container it reads all up to the target, or goes to the last frame that it has got.
+    if (lacksTimes()) mSeekDeadline = Clock::now() + kLongestSeek;
+    const int32_t sought = seekTrack(leading, timeMs);
+    if (Clock::now() > mSeekDeadline) mSourceFailure = mInput->pb->error = 0;
+    mSeekDeadline = Clock::time_point::max();
+    if (sought != 0) return sought;
     if (leading == AVSource::kVideo) {
         const int64_t position = avio_tell(mInput->pb);
         int32_t result = 0;

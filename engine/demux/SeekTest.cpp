@@ -1,6 +1,11 @@
 // Times and seeks in files, whatever the container and wherever its tracks begin and end.
 #include <gtest/gtest.h>
 
+#include <climits>
+#include <fstream>
+#include <future>
+#include <thread>
+
 #include "engine/demux/LibraryObjects.h"
 #include "engine/demux/TestInput.h"
 #include "engine/demux/TestRemux.h"
@@ -139,8 +144,10 @@ TEST(Seek, PlainSoundGoesOnAtTheTarget) {
     }
 }
 
-TEST(Seek, AFarTargetInAnFlvFilmNeedsLittleOfWhatLiesBefore) {
-    constexpr int64_t kSampleMs = 10'000, kRepeats = 40;
+constexpr int64_t kSampleMs = 10'000, kRepeats = 40;
+
+// An FLV film of that many samples.
+std::string longFilm() {
     const test::FlvFile sample = test::FlvFile::parse(test::readFile(kSample));
     test::FlvFile film;
     film.tags.push_back({test::FlvTag::kScript, 0,
@@ -152,7 +159,11 @@ TEST(Seek, AFarTargetInAnFlvFilmNeedsLittleOfWhatLiesBefore) {
             tag.timeMs += i * kSampleMs;
             if (!tag.isEndOfSequence()) film.tags.push_back(tag);
         }
-    const std::string bytes = film.bytes();
+    return film.bytes();
+}
+
+TEST(Seek, AFarTargetInAnFlvFilmNeedsLittleOfWhatLiesBefore) {
+    const std::string bytes = longFilm();
 
     class Server final : public MemorySource {
     public:
@@ -227,10 +238,14 @@ private:
 
 TEST(Seek, OneThatBreaksOffCostsTheNextNothing) {
     test::TemporaryFolder folder;
+    std::vector<std::string> paths = {folder.path() / "a.aac"};
+    std::ofstream(paths.front()) << soundIn(TEST_MEDIA_DIR "/hevc_aac.ts");
     for (const Container& container : kContainers) {
-        SCOPED_TRACE(container.name);
-        const std::string path = folder.path() / container.name;
-        remux(kSample, path, {container.format, container.options});
+        paths.push_back(folder.path() / container.name);
+        remux(kSample, paths.back(), {container.format, container.options});
+    }
+    for (const std::string& path : paths) {
+        SCOPED_TRACE(path);
         std::optional<Heard> whole;
         bool breaks = true;
         for (int steps = -1; breaks; ++steps) {
@@ -256,6 +271,44 @@ TEST(Seek, OneThatBreaksOffCostsTheNextNothing) {
             EXPECT_EQ(heard.packets, whole->packets);
         }
     }
+}
+
+TEST(Seek, GoesAsFarAsASlowServerLetsIt) {
+    // Sends only the first quarter in any useful time.
+    class SlowServer final : public MemorySource {
+    public:
+        using MemorySource::MemorySource;
+
+    private:
+        int64_t readSome(std::span<uint8_t> out) override {
+            const bool isSlow = position() > size() / 4;
+            if (isSlow) std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            return MemorySource::readSome(isSlow ? out.first(std::min<size_t>(out.size(), 256)) : out);
+        }
+    };
+    const std::string frames = soundIn(TEST_MEDIA_DIR "/hevc_aac.ts");
+    std::string sound;
+    while (sound.size() < 2 << 20) sound += frames;
+    std::vector<std::future<void>> seeks;
+    for (const std::string& file : {sound, longFilm()})
+        seeks.push_back(std::async(std::launch::async, [file] {
+            TestInput input;
+            input.context.openInstead = [&](const std::string& url, std::unique_ptr<ByteSource>* out) {
+                *out = std::make_unique<SlowServer>(file, url);
+                return 0;
+            };
+            ASSERT_EQ(input.open("http://slow/file"), 0);
+            Demuxer& demuxer = *input.demuxer;
+            const PacketPtr packet = makePacket();
+            while (demuxer.read(packet.get()) != Demuxer::kPacket) continue;
+            av_packet_unref(packet.get());
+            const int64_t targetMs = demuxer.durationMs() / 2;
+            ASSERT_EQ(demuxer.seek(targetMs), 0);
+            ASSERT_EQ(demuxer.read(packet.get()), Demuxer::kPacket);
+            EXPECT_GT(packet->dts, targetMs / 3);
+            EXPECT_LT(packet->dts, targetMs);
+        }));
+    for (std::future<void>& seek : seeks) seek.get();
 }
 
 TEST(Seek, ACutFileEndsInAnError) {
