@@ -12,6 +12,7 @@ namespace {
 constexpr char kLogFile[] = "av_codecer";
 constexpr int64_t kMaxLeadMs = 1000;  // a picture that lies further back follows a jump of the time stamps
 constexpr int64_t kPauseMs = 1000;    // pictures are missing
+constexpr int32_t kLongestRefresh = 600;  // pictures
 
 }  // namespace
 
@@ -90,14 +91,22 @@ bool FFVCodecer::decode(const AVPacket& packet, Output& output) {
     return mBackend->decode(packet, [&](AVFrame* frame) { deliver(frame, output); });
 }
 
-bool FFVCodecer::canBeginAt(const AVPacket& packet) const {
+bool FFVCodecer::isHevc() const {
+    return mParameter->getIntValue(key::kCodecId, CodecId::kUnknown) == CodecId::kHevc;
+}
+
+bool FFVCodecer::canBeginAt(const AVPacket& packet) {
     if (packet.flags & AV_PKT_FLAG_KEY) return true;
-    return packet.dts - *mFirstDts > kLongestGroupMs &&
-           mParameter->getIntValue(key::kCodecId, CodecId::kUnknown) == CodecId::kHevc;
+    if (mFraming && mFraming->refreshLength(bytesOf(packet))) return true;
+    return packet.dts - *mFirstDts > kLongestGroupMs && isHevc();
 }
 
 bool FFVCodecer::decodeFirst(const AVPacket& packet, Output& output) {
     mHasBegun = true;
+    if (isHevc() && mFraming && !mFraming->isRandomAccess(bytesOf(packet))) {
+        mIsSettled = false;  // our decoder needs a key frame
+        mUnfinished = std::min(mFraming->refreshLength(bytesOf(packet)).value_or(0), kLongestRefresh);
+    }
     const CodecBackend::FrameHandler onFrame = [&](AVFrame* frame) {
         const bool isFirst = !mFirstPts;
         const int64_t pts = frame->pts;
@@ -121,6 +130,10 @@ void FFVCodecer::deliver(AVFrame* frame, Output& output) {
     if (mFirstPts && frame->pts <= *mFirstPts && frame->pts >= *mFirstPts - kMaxLeadMs) return;
     mFirstPts.reset();
     frame->pts = mStrayTimes.mend(mPictureTimes.take(frame->pts));
+    if (mUnfinished > 0) {  // the library hides those of H.264 itself
+        --mUnfinished;
+        return;
+    }
     if (frame->pkt_dts == AV_NOPTS_VALUE) frame->pkt_dts = frame->pts;
     output.onFrame(frame);
 }
@@ -136,6 +149,7 @@ void FFVCodecer::flush() {
     mLastDts.reset();
     mFirstDts.reset();
     mHiddenToPts = INT64_MIN;
+    mUnfinished = 0;
     mPictureTimes = {};
     mStrayTimes = {};
     mFirstPts.reset();

@@ -59,8 +59,9 @@ private:
     double mNextPts = 0;  // for frames without a time of their own
 };
 
-// Software decoding. It begins at a key frame, whose picture comes at once. In H.265 it can do without one:
-// where an encoder refreshes the picture piece by piece instead, none may ever come.
+// Software decoding. It begins at a key frame, whose picture comes at once. Where an encoder refreshes the
+// picture piece by piece instead, it begins with a refresh, whose pictures are shown once they are whole. In
+// H.265 it can do without such a mark, since not all encoders set it.
 class FFVCodecer : public AVCodecer {
 public:
     explicit FFVCodecer(int32_t ownerKind) : AVCodecer(node::kVideoDecoder, ownerKind) {}
@@ -76,7 +77,8 @@ protected:
 private:
     bool openBackend();
     bool hasNewFormat(const AVPacket& keyFrame);
-    bool canBeginAt(const AVPacket& packet) const;
+    bool isHevc() const;
+    bool canBeginAt(const AVPacket& packet);
     bool decodeFirst(const AVPacket& packet, Output& output);
     void deliver(AVFrame* frame, Output& output);
 
@@ -89,6 +91,7 @@ private:
     std::optional<int64_t> mFirstDts;  // likewise
     std::optional<int64_t> mFirstPts;  // until a later picture has come
     int64_t mHiddenToPts = INT64_MIN;  // a file may begin with pictures that only others refer to
+    int32_t mUnfinished = 0;           // pictures to come that aren't whole
     PictureTimes mPictureTimes;
     StrayTimes mStrayTimes;
 };

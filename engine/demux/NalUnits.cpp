@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 
+#include "codec/common/bit_reader.h"
 #include "codec/common/byte_stream.h"
 #include "runtime/engine/CodecId.h"
 
@@ -178,6 +179,16 @@ bool NalFraming::isRandomAccess(Bytes packet) const {
 // All but the pictures that lead the first kind need others from before it.
 bool NalFraming::isShownFirst(Bytes packet) const {
     return hasUnitOf(packet, kVvcIdrWithoutLeading, kVvcGradualRefresh);
+}
+
+std::optional<int32_t> NalFraming::refreshLength(Bytes packet) {
+    constexpr uint32_t kRecoveryPoint = 6;
+    std::optional<int32_t> length;
+    forEachSeiMessage(packet, [&](uint32_t type, Bytes payload) {
+        if (type == kRecoveryPoint)
+            length = RBSP_READER(payload.data(), static_cast<int>(payload.size())).se();
+    });
+    return length;
 }
 
 void NalFraming::forEachSeiMessage(Bytes packet, const std::function<void(uint32_t, Bytes)>& visit) {

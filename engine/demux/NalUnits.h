@@ -30,6 +30,10 @@ public:
     bool isRandomAccess(Bytes packet) const;  // whether decoding can begin with it
     bool isShownFirst(Bytes packet) const;    // in H.266: whether its picture is then the first to be shown
 
+    // In H.264 and H.265: where the encoder begins to refresh the picture piece by piece, in place of a key
+    // frame. In H.265 it is so many pictures until all of it is right.
+    std::optional<int32_t> refreshLength(Bytes packet);
+
     // Visits the messages of the packet's SEI units, without emulation prevention.
     void forEachSeiMessage(Bytes packet, const std::function<void(uint32_t type, Bytes payload)>& visit);
 
