@@ -15,8 +15,8 @@ constexpr char kLogFile[] = "video_decoder";
 constexpr int32_t kQueuedFrames = 3;
 constexpr int64_t kDefaultFrameMs = 40;
 
-// A lost picture takes with it all that refer to it, up to the next key frame. From there on, and at the
-// beginning, a loss tells that the stream can't be decoded.
+// A lost picture takes with it all that refer to it, up to the next key frame, for which the intervals before
+// tell nothing. From there on, and at the beginning, a loss tells that the stream can't be decoded.
 constexpr int64_t kMostLostMs = 2500;
 constexpr int64_t kMostMadeUpMs = 200;  // by one picture: a key frame may be followed by none
 
@@ -61,20 +61,13 @@ void VideoDecoder::onRunBegun() {
 void VideoDecoder::onPacket(const AVPacket& packet) {
     mSeiOfPacket = 0;
     mPacketMs = std::max<int64_t>(packet.duration, 1);
-    if (packet.flags & AV_PKT_FLAG_KEY) {
-        const int64_t groupMs = std::exchange(mGroupMs, 0);
-        if (hasDecoded()) {  // else it has been joined in between
-            mLongestGroupMs = std::max(mLongestGroupMs, groupMs);
-            if (mLoss.ms > 0 && !mLoss.isPastKeyFrame) mLoss = {.isPastKeyFrame = true};
-        }
-    }
-    mGroupMs += mPacketMs;
+    const bool isKeyFrame = packet.flags & AV_PKT_FLAG_KEY;
+    if (isKeyFrame && mLoss.ms > 0 && hasDecoded() && !mLoss.isPastKeyFrame) mLoss = {.isPastKeyFrame = true};
 }
 
 bool VideoDecoder::toleratesFailure(int32_t /*failuresInARow*/) {
     mLoss.ms += mPacketMs;
-    if (mLoss.isPastKeyFrame || !hasDecoded()) return mLoss.ms < kMostLostMs;
-    return mLoss.ms < (mLongestGroupMs > 0 ? mLongestGroupMs + kMostLostMs : kLongestGroupMs);
+    return mLoss.ms < (mLoss.isPastKeyFrame || !hasDecoded() ? kMostLostMs : kLongestGroupMs);
 }
 
 bool VideoDecoder::passesOver(const AVPacket& packet) {
@@ -141,7 +134,8 @@ void VideoDecoder::onFrame(AVFrame* frame) {
     const int64_t stepMs = frame->pts - std::exchange(mLastPts, frame->pts);
     frame->*kFrameDuration = stepMs > 0 && stepMs <= kLongestStepMs ? stepMs : kDefaultFrameMs;
     mLoss.ms -= std::min(frame->*kFrameDuration, kMostMadeUpMs);
-    if (mLoss.ms <= 0) mLoss = {};
+    const bool isOnlyKeyFrame = mLoss.isPastKeyFrame && ++mLoss.picturesSince == 1;
+    if (mLoss.ms <= 0 && !isOnlyKeyFrame) mLoss = {};
     AVBuffer* buffer = mFrames->take(AVBuffer::kVideoFrame);
     av_frame_move_ref(static_cast<AVFrame*>(buffer->data()), frame);
     pushFrame(buffer);

@@ -48,9 +48,9 @@ private:
     struct {
         int64_t ms = 0;
         bool isPastKeyFrame = false;  // which should have ended the loss
+        int32_t picturesSince = 0;
     } mLoss;
     int64_t mPacketMs = 0;
-    int64_t mGroupMs = 0, mLongestGroupMs = 0;  // from key frame to key frame
 
     int32_t mSeiOfPacket = 0;
     int64_t mSeiDebtBytes = 0, mSeiDebtTimeMs = 0;

@@ -210,13 +210,23 @@ TEST(Facade, ALiveStreamIsGivenUpWhereNoKeyFrameEndsALoss) {
         const char* name;
         std::function<bool(const Picture&)> edit;  // false leaves it out
         bool isGivenUp;
+        int64_t slowness = 1;
+        const char* sample = "hevc_aac_codec_id_12.flv";
     } cases[] = {
         {"a picture and the next key frame are lost",
          [&](const Picture& p) { return !isLost(p) && !(p.group == 2 && p.sinceKeyMs == 0); }, false},
+        {"the next key frame comes after 6 s, and not after 2 s as before",
+         [&](const Picture& p) {
+             return !isLost(p) && !((p.group == 2 || p.group == 3) && p.sinceKeyMs == 0);
+         },
+         false},
         {"no key frame comes again",
-         [&](const Picture& p) { return !isLost(p) && !(p.group > 1 && p.sinceKeyMs == 0); }, true},
+         [&](const Picture& p) { return !isLost(p) && !(p.group > 1 && p.sinceKeyMs == 0); }, true, 2},
         {"only key frames can be decoded",
          [&](const Picture& p) { return p.sinceKeyMs == 0 || (spoil(p), true); }, true},
+        {"only key frames, each shown before the next picture",
+         [&](const Picture& p) { return p.sinceKeyMs == 0 || (spoil(p), true); }, true, 1,
+         "hevc_without_reordering.flv"},
         {"none of many key frames can be decoded",
          [&](const Picture& p) {
              if (p.group > 0) spoil(p);
@@ -231,12 +241,12 @@ TEST(Facade, ALiveStreamIsGivenUpWhereNoKeyFrameEndsALoss) {
         test::FlvFile file;
         int group = -1;
         int64_t keyMs = 0;
-        for (test::FlvTag tag :
-             test::FlvFile::parse(test::readFile(mediaPath("hevc_aac_codec_id_12.flv"))).tags) {
+        for (test::FlvTag tag : test::FlvFile::parse(test::readFile(mediaPath(c.sample))).tags) {
             if (tag.type != test::FlvTag::kVideo) continue;
             if (tag.isKeyFrame()) ++group, keyMs = tag.timeMs;
             const bool isPicture = !tag.isConfiguration() && !tag.isEndOfSequence();
             if (isPicture && !c.edit({tag, group, tag.timeMs - keyMs})) continue;
+            tag.timeMs *= c.slowness;
             file.tags.push_back(tag);
         }
         origin.setAnswer("/", {.raw = "HTTP/1.1 200 OK\r\n\r\n" + file.bytes()});
