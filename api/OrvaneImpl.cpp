@@ -107,6 +107,7 @@ OrvaneImpl::~OrvaneImpl() {
     assert(!mPlayer.thread.isCurrent());
     TESSEL_LOGI(mPlayer.id, "API > ~OrvaneImpl()");
     waitForInit();
+    ++mPlayer.pendingStops;
     mPlayer.thread.close([this] {
         mPlayer.mediaPlayer->closeAllTraits(true);
         mControl.destroy("destructor");
@@ -299,13 +300,21 @@ void OrvaneImpl::pause() {
 void OrvaneImpl::stop() {
     LOG_CALL("");
     mPlayer.facts.prepareState = PlayerFacts::kNotPrepared;
-    post([this] { mControl.stop("stop"); });
+    ++mPlayer.pendingStops;
+    post([this] {
+        --mPlayer.pendingStops;
+        mControl.stop("stop");
+    });
 }
 
 void OrvaneImpl::destroy() {
     LOG_CALL("");
     mPlayer.facts.prepareState = PlayerFacts::kNotPrepared;
-    post([this] { mControl.destroy("destroy"); });
+    ++mPlayer.pendingStops;
+    post([this] {
+        --mPlayer.pendingStops;
+        mControl.destroy("destroy");
+    });
 }
 
 bool OrvaneImpl::setPullControlMessageInfo(const char* message) {

@@ -74,7 +74,10 @@ PlayUrlBuilder::Lookup PlayUrlBuilder::askSystemResolver(bool maySwitchLine) {
     const auto settings = mPlayer.settings();
     const bool isLastWord = mPlayer.config->getCorvelConfig()->mCancelSDKDNSFailRetry.value;
     const int64_t waitMs = settings->LocalDNSWaitTimeoutMs;
-    const auto useAnswer = [&](int64_t ms) { return mPlayer.config->getDNS().useResolvedAddress(ms); };
+    const auto isWanted = [this] { return mPlayer.pendingStops == 0; };
+    const auto useAnswer = [&](int64_t ms) {
+        return mPlayer.config->getDNS().useResolvedAddress(ms, isWanted);
+    };
 
     resolver.preResolve(host, false);  // a retry may have dropped it
     if (useAnswer(isLastWord && waitMs >= 0 ? std::max(waitMs, kWaitForLastWordMs) : waitMs))
@@ -92,7 +95,7 @@ PlayUrlBuilder::Lookup PlayUrlBuilder::askSystemResolver(bool maySwitchLine) {
     const int32_t attempts = settings->LocalDNSFailRetryCount;
     if (attempts > 0) TESSEL_LOGD(mPlayer.id, "retry %d count", attempts);
     const int64_t endMs = TesselTime::nowMs() + kWaitForLastWordMs;  // a name server may be silent
-    for (int32_t attempt = 0; attempt < attempts && TesselTime::nowMs() < endMs; ++attempt) {
+    for (int32_t attempt = 0; attempt < attempts && TesselTime::nowMs() < endMs && isWanted(); ++attempt) {
         resolver.preResolve(host, false);
         if (useAnswer(std::max<int64_t>(endMs - TesselTime::nowMs(), 0))) return Lookup::kGoOn;
         hasFailed = !resolver.isResolving(host);
@@ -110,7 +113,7 @@ PlayUrlBuilder::Lookup PlayUrlBuilder::askSystemResolver(bool maySwitchLine) {
     if (!chooseAddress()) return Lookup::kGivenUp;
     const std::string otherHost = mPlayer.urlInfo().getHost();
     resolver.preResolve(otherHost, false);
-    resolver.gets(otherHost, NetFamily::IPV4, kWaitForLastWordMs);
+    resolver.gets(otherHost, NetFamily::IPV4, kWaitForLastWordMs, isWanted);
     return Lookup::kLineSwitched;
 }
 

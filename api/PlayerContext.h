@@ -1,6 +1,7 @@
 // What the classes behind OrvaneImpl share: the player's thread, its components and its state.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -98,6 +99,9 @@ struct PlayerContext {
     HostObjects<ILiveEnsurerListener> liveEnsurer;
     HostObjects<OrvaneNetworkClient> networkClient;
     HostObjects<IAppInfoFetcher> appInfoFetcher;
+
+    // The host's, that the player's thread has yet to carry out. It waits for no name server meanwhile.
+    std::atomic<int32_t> pendingStops = 0;
 
     PlayerState state;
     PlayState play;

@@ -130,7 +130,7 @@ protected:
         const Json line =
             Json()
                 .put("flv", "http://" + resolver.name() + "/a.flv")
-                .put("sdk_params", Json(R"({"LocalDNSWaitTimeoutMs": 100, "LocalDNSFailRetryCount": 9})"));
+                .put("sdk_params", Json(R"({"LocalDNSWaitTimeoutMs": -1, "LocalDNSFailRetryCount": 9})"));
         playDescription(Json().put("data", Json().put("hd", Json().put("main", line))).toString());
         ASSERT_TRUE(resolver.awaitLookup());
     }

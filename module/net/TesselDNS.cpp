@@ -86,11 +86,11 @@ bool TesselDNS::useFoundAddress() {
     return !ip.empty();
 }
 
-bool TesselDNS::useResolvedAddress(int64_t waitMs) {
+bool TesselDNS::useResolvedAddress(int64_t waitMs, const std::function<bool()>& isWanted) {
     constexpr const char* kSymbol = "sdk_local_dns";
     TesselURLInfo& url = mConfig->getURLInfo();
     const std::vector<std::string> ips =
-        TesselLocalDNSHelp::getInstance().gets(url.getHost(), NetFamily::IPV4, waitMs);
+        TesselLocalDNSHelp::getInstance().gets(url.getHost(), NetFamily::IPV4, waitMs, isWanted);
     if (ips.empty()) return false;
     TESSEL_LOGD(mInstanceId, "symbol: %s, host: %s, ipList: [%s]", kSymbol, url.getHost().c_str(),
                 TesselUtils::join(ips, ", ").c_str());

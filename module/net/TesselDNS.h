@@ -10,6 +10,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <set>
 #include <string>
 #include <utility>
@@ -37,8 +38,9 @@ public:
     // that has none yet; nothing here waits for the network.
     bool useFixedAddress();
     bool useFoundAddress();
-    // Waits up to waitMs for a look-up that is under way, and answers whether the name has resolved.
-    bool useResolvedAddress(int64_t waitMs);
+    // Waits up to waitMs for a look-up that is under way, while that is wanted, and answers whether the name
+    // has resolved.
+    bool useResolvedAddress(int64_t waitMs, const std::function<bool()>& isWanted);
 
     // After an open that reached nobody. What led to that server is forgotten, and the next open chooses
     // anew. True when it is to follow at once, and not to count as a retry: each address gets its attempt.

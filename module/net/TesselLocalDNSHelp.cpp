@@ -18,7 +18,7 @@ namespace {
 constexpr int64_t kExpireMs = 600000;
 constexpr int64_t kUpdateEveryMs = kExpireMs - 500;
 constexpr int64_t kUpdateWhileUsedMs = 1800000;
-constexpr int64_t kLongestWaitMs = INT32_MAX;  // keeps the deadline within the clock's range
+constexpr int64_t kLookAtWishEveryMs = 20;
 
 std::vector<base::TesselInetAddress> resolveWithSystem(const std::string& host) {
     platform::askNameServersEverySecond();
@@ -48,7 +48,7 @@ TesselLocalDNSHelp::~TesselLocalDNSHelp() {
 }
 
 std::vector<std::string> TesselLocalDNSHelp::gets(const std::string& host, NetFamily family,
-                                                  int64_t timeoutMs) {
+                                                  int64_t timeoutMs, const std::function<bool()>& isWanted) {
     std::unique_lock lock(mMutex);
     if (const auto entry = mCache.find(host); entry != mCache.end()) {
         const int64_t ageMs = mSystem.nowMs() - entry->second.updatedMs;
@@ -63,14 +63,12 @@ std::vector<std::string> TesselLocalDNSHelp::gets(const std::string& host, NetFa
 
     if (timeoutMs == 0) return {};
     const auto hasEnded = [&] { return !mUnderWay.contains(host); };
-    if (timeoutMs == kWaitForever) {
-        mResolved.wait(lock, hasEnded);
-    } else if (const std::chrono::milliseconds wait(std::clamp<int64_t>(timeoutMs, 0, kLongestWaitMs));
-               !mResolved.wait_for(lock, wait, hasEnded)) {
-        TESSEL_LOGD(this, "wait dns timeout, host: %s", host.c_str());
-        return {};
-    }
-    return read_l(host, family);
+    int64_t leftMs = timeoutMs == kWaitForever ? INT64_MAX : timeoutMs;
+    for (; !hasEnded() && leftMs > 0 && isWanted(); leftMs -= kLookAtWishEveryMs)
+        mResolved.wait_for(lock, std::chrono::milliseconds(std::min(leftMs, kLookAtWishEveryMs)), hasEnded);
+    if (hasEnded()) return read_l(host, family);
+    TESSEL_LOGD(this, "wait dns timeout, host: %s", host.c_str());
+    return {};
 }
 
 std::string TesselLocalDNSHelp::get(const std::string& host, NetFamily family, int64_t timeoutMs) {
