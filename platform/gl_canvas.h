@@ -31,14 +31,15 @@ public:
     // where anything fails. ORVANE_CANVAS in the environment overrides the first two: "gl" or "x11".
     static std::unique_ptr<GlCanvas> create(const X11Window& window);
     // Loads the driver, which takes a tenth of a second, and answers whether it works. Any thread. The
-    // process must not end meanwhile, so it isn't left to a thread of which the host knows nothing.
+    // process must not end meanwhile, so it isn't left to a thread of which the host knows nothing. One that
+    // is stuck is given up after 3 s.
     static bool warmUp();
 
     virtual ~GlCanvas() = default;  // the host's window is bare then
 
-    // False when the card or its driver fails; draw in another way then.
-    virtual bool prepare(const Picture& picture, const Place& place) = 0;  // with black around it
-    virtual bool present() = 0;
+    // With black around it, and in front of other players' when it is a play's first. False when the card or
+    // its driver fails; draw in another way then.
+    virtual bool show(const Picture& picture, const Place& place, bool isFirst) = 0;
 };
 
 }  // namespace platform

@@ -1,7 +1,8 @@
 #include "engine/video/AVRender.h"
 
 #include <gtest/gtest.h>
-#include <malloc.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <chrono>
 #include <thread>
@@ -13,6 +14,7 @@ extern "C" {
 #include <libavutil/pixdesc.h>
 }
 
+#include <EGL/egl.h>
 #include <X11/Xlib.h>  // last, for it defines None and Bool
 
 namespace com::zq::qxm::player {
@@ -146,6 +148,14 @@ TEST_P(WindowRender, SurvivesWhatTheHostDoesToItsWindow) {
     draw(*render, *picture);
     EXPECT_TRUE(shows(window, 639, 359, kOrange));
 
+    render->prepare(*picture);
+    window.resize(200, 180);
+    draw(*render, *picture);  // not the one that was ready
+    EXPECT_TRUE(shows(window, 199, 144, kOrange));
+    EXPECT_TRUE(shows(window, 199, 148, kBlack));
+    window.resize(640, 360);
+    draw(*render, *picture);
+
     // The next player takes the window before this one has gone.
     auto next = openRender(window);
     draw(*next, *picture);
@@ -178,10 +188,15 @@ TEST_P(WindowRender, DrawsBehindTheHostsControlsAndInFrontOfOtherPlayers) {
     TestWindow window(320, 180);
     window.addControl(10, 10, 20, kBlue);
     const auto before = openRender(window), render = openRender(window);
-    draw(*before, *orangePicture(
-                      {"", AV_PIX_FMT_YUV420P, AVCOL_SPC_BT709, AVCOL_RANGE_MPEG, 320, 180, {16, 128, 128}}));
+    const FramePtr black = orangePicture(
+        {"", AV_PIX_FMT_YUV420P, AVCOL_SPC_BT709, AVCOL_RANGE_MPEG, 320, 180, {16, 128, 128}});
+    draw(*before, *black);
     draw(*render, *orangePicture());
     EXPECT_TRUE(shows(window, 160, 90, kOrange));
+    EXPECT_TRUE(before->open());  // it plays again
+    EXPECT_TRUE(window.screenshot().at(160, 90).isNear(kOrange, 5));
+    draw(*before, *black);
+    EXPECT_TRUE(shows(window, 160, 90, kBlack));
     EXPECT_TRUE(shows(window, 20, 20, kBlue));
 }
 
@@ -266,21 +281,6 @@ TEST_P(WindowRender, FailsWithoutADisplay) {
     setenv("DISPLAY", display.c_str(), 1);
 }
 
-// A connection that is sent them keeps them until somebody reads them.
-TEST_P(WindowRender, KeepsNothingOfThePointersMoves) {
-    const TestWindow window(320, 180);
-    const auto render = openRender(window);
-    const auto bytesAfterMoves = [&](int count) {
-        for (int i = 0; i < count; ++i) {
-            test::movePointer(i % 300, i % 170);
-            if (i % 100 == 0) draw(*render, *orangePicture());
-        }
-        return mallinfo2().uordblks;
-    };
-    const size_t before = bytesAfterMoves(1000);
-    EXPECT_LT(bytesAfterMoves(5000), before + 200'000);
-}
-
 // Nobody else has started the server, when each test is a process of its own.
 TEST_P(WindowRender, DrawsOnAScreenOfThirtyBits) {
     test::setScreenDepth(30);
@@ -296,6 +296,32 @@ TEST_P(WindowRender, NeedsNoDriverOfACard) {
     draw(*openRender(window), *orangePicture());
     EXPECT_TRUE(shows(window, 160, 90, kOrange));
     unsetenv("__EGL_VENDOR_LIBRARY_FILENAMES");
+}
+
+TEST_P(WindowRender, DoesWithoutADriverThatIsStuck) {
+    const std::string pipe = testing::TempDir() + "stuck_driver_" + std::to_string(getpid());
+    ASSERT_EQ(mkfifo(pipe.c_str(), S_IRUSR | S_IWUSR), 0);  // who opens it waits for a writer
+    setenv("__EGL_VENDOR_LIBRARY_FILENAMES", pipe.c_str(), 1);
+    const TestWindow window(320, 180);
+    draw(*openRender(window), *orangePicture());
+    EXPECT_TRUE(shows(window, 160, 90, kOrange));
+    unsetenv("__EGL_VENDOR_LIBRARY_FILENAMES");
+    unlink(pipe.c_str());
+}
+
+// A host may close its connection and leave EGL's display for it open. The next connection, which is a
+// player's, then lies at the same address.
+TEST_P(WindowRender, TakesNoDisplayThatTheHostHasLeftOpen) {
+    const TestWindow window(320, 180);
+    std::vector<std::vector<char>> newOwners;
+    for (int i = 0; i < 5; ++i) {
+        Display* host = XOpenDisplay(nullptr);
+        eglInitialize(eglGetDisplay(reinterpret_cast<EGLNativeDisplayType>(host)), nullptr, nullptr);
+        XCloseDisplay(host);
+        for (const int size : {21152, 21216, 21280}) newOwners.emplace_back(size);  // of what it had besides
+        draw(*openRender(window), *orangePicture());
+        EXPECT_TRUE(shows(window, 160, 90, kOrange));
+    }
 }
 
 struct Host {

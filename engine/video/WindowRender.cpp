@@ -41,6 +41,7 @@ bool hasPlainPlanes(const AVFrame& picture) {
 
 bool WindowRender::open() {
     std::lock_guard lock(mMutex);
+    mIsFirst = true;
     if (!mHostWindow.hasDisplay()) {
         AV_LOGE(this, "unable to open the display");
         return false;
@@ -54,6 +55,7 @@ bool WindowRender::open() {
 bool WindowRender::attach() {
     if (!mHasCardFailed) mCard = platform::GlCanvas::create(mHostWindow);
     mHasCardFailed = !mCard;
+    mIsFirst = true;
     return mCard || attachCanvas();
 }
 
@@ -100,29 +102,29 @@ void WindowRender::prepare(const AVFrame& picture) {
         detach();
         attach();
     }
-    mPrepared = (mCard && prepareCard(picture)) || (mCanvas && prepareCanvas(picture));
+    mPrepared = mCard ? prepareCard(picture) : mCanvas && prepareCanvas(picture);
 }
 
 bool WindowRender::prepareCard(const AVFrame& picture) {
-    const AVFrame* pixels =
-        hasPlainPlanes(picture)
-            ? &picture
-            : mConverter.convert(picture, {AV_PIX_FMT_YUV420P, picture.width, picture.height});
-    if (!pixels) return false;
-    const AVPixFmtDescriptor& format = *av_pix_fmt_desc_get(static_cast<AVPixelFormat>(pixels->format));
-    platform::GlCanvas::Picture planes{{}, rgbMatrixOf(picture)};
-    for (int i = 0; i < 3; ++i) {
-        planes.planes[i] = {pixels->data[i], pixels->linesize[i],
-                            AV_CEIL_RSHIFT(pixels->width, i ? format.log2_chroma_w : 0),
-                            AV_CEIL_RSHIFT(pixels->height, i ? format.log2_chroma_h : 0)};
-    }
-    const Rect place = fitInto(picture, mHostWindow.size().width, mHostWindow.size().height);
-    if (!mCard->prepare(planes, {place.x, place.y, place.width, place.height})) {
-        giveUpCard();
-        return false;
-    }
     av_frame_unref(mPicture.get());
-    return av_frame_ref(mPicture.get(), &picture) == 0;
+    if (av_frame_ref(mPicture.get(), &picture) != 0) return false;
+    mPlanes = hasPlainPlanes(picture)
+                  ? mPicture.get()
+                  : mConverter.convert(picture, {AV_PIX_FMT_YUV420P, picture.width, picture.height});
+    return mPlanes != nullptr;
+}
+
+bool WindowRender::showWithCard() {
+    const AVPixFmtDescriptor& format = *av_pix_fmt_desc_get(static_cast<AVPixelFormat>(mPlanes->format));
+    platform::GlCanvas::Picture picture{{}, rgbMatrixOf(*mPicture)};
+    for (int i = 0; i < 3; ++i) {
+        picture.planes[i] = {mPlanes->data[i], mPlanes->linesize[i],
+                             AV_CEIL_RSHIFT(mPlanes->width, i ? format.log2_chroma_w : 0),
+                             AV_CEIL_RSHIFT(mPlanes->height, i ? format.log2_chroma_h : 0)};
+    }
+    const auto [x, y, width, height] =
+        fitInto(*mPicture, mHostWindow.size().width, mHostWindow.size().height);
+    return mCard->show(picture, {x, y, width, height}, std::exchange(mIsFirst, false));
 }
 
 bool WindowRender::prepareCanvas(const AVFrame& picture) {
@@ -140,7 +142,7 @@ void WindowRender::present() {
     // A driver may wait for ever to show something in a window that has gone.
     if (!mHostWindow.exists()) return detach();
     if (mCanvas) return mCanvas->present();
-    if (!mCard->present()) giveUpCard();
+    if (!showWithCard()) giveUpCard();
 }
 
 bool WindowRender::needsRedraw() {

@@ -31,6 +31,7 @@ private:
     void replaceCard();
     void giveUpCard();
     bool prepareCard(const AVFrame& picture);
+    bool showWithCard();
     bool prepareCanvas(const AVFrame& picture);
 
     mutable platform::Mutex mMutex;  // players that follow each other in the window have threads of their own
@@ -40,8 +41,10 @@ private:
     bool mNeedsRedraw = false;  // the window has lost what was shown last
 
     std::unique_ptr<platform::GlCanvas> mCard;  // or the members below
+    bool mIsFirst = true;                       // the next picture, of a play or in a new canvas
     bool mHasCardFailed = false;
-    const FramePtr mPicture = makeFrame();  // that the card has drawn last
+    const FramePtr mPicture = makeFrame();  // that the card shows
+    const AVFrame* mPlanes = nullptr;       // the same, or what it has been converted to
     std::unique_ptr<platform::X11Canvas> mCanvas;
     platform::X11Window::Size mCanvasSize;
     Rect mPlace;
