@@ -98,9 +98,11 @@ void OrvaneImpl::afterInit() {
 }
 
 // Whoever comes first does it: the host may hold up the player's thread before it gets here.
-void OrvaneImpl::waitForInit() {
+bool OrvaneImpl::waitForInit() {
+    if (mPlayer.facts.componentsGo) return false;
     const platform::HostWaits untilItIsDone;
     std::call_once(mInitDone, [this] { init(); });
+    return true;
 }
 
 OrvaneImpl::~OrvaneImpl() {
@@ -125,6 +127,12 @@ OrvaneImpl::~OrvaneImpl() {
     platform::SoundClosing::awaitAll(kLongestSoundClosing);
     mPlayer.logger().onMediaPlayerStopLeaked();
     TESSEL_LOGI(mPlayer.id, "7/7 > destroy, player: %p", mPlayer.mediaPlayerId());
+    // While there is a player that they can call from their end. The observer goes last, after its
+    // components.
+    mPlayer.networkClient.replace(nullptr);
+    mPlayer.appInfoFetcher.replace(nullptr);
+    mPlayer.liveEnsurer.replace(nullptr);
+    mPlayer.facts.componentsGo = true;
 }
 
 // ---- Setting up
@@ -161,7 +169,7 @@ void OrvaneImpl::setObserver(OrvaneObserver* observer) {
 void OrvaneImpl::setSurface(void* window) {
     constexpr int32_t kPreplayBeforeRoom = 3;
     const int64_t calledMs = TesselTime::currentTimeMs();
-    waitForInit();
+    if (!waitForInit()) return;
     LOG_CALL(", surface: %p", window);
     {
         std::lock_guard lock(mPlayer.windowMutex);
@@ -194,7 +202,7 @@ void OrvaneImpl::setNetworkClient(OrvaneNetworkClient* client) {
     // A request of the host's may outlast the player, and use what the host keeps until the observer has
     // gone.
     std::shared_ptr<void> observer;
-    if (client && !isOwnClient(*client)) observer = mPlayer.hostObserver;
+    if (client && !mPlayer.facts.componentsGo && !isOwnClient(*client)) observer = mPlayer.hostObserver;
     run([this, owned = mPlayer.networkClient.adopt(client, std::move(observer))] {
         mPlayer.config->setNetworkClient(owned);
         mPlayer.networkClient.replace(owned);
@@ -325,7 +333,7 @@ bool OrvaneImpl::setPullControlMessageInfo(const char* message) {
 
 OrvaneSupportResolutionSwitchError OrvaneImpl::isSupportResolutionSwitch(
     const OrvaneResolution& resolution, const OrvaneResolutionSwitchMethod& method) {
-    waitForInit();
+    if (!waitForInit()) return OrvaneSupportResolutionSwitchErrorStatusInvalid;
     return mSwitcher.check(resolution, method);
 }
 
@@ -334,6 +342,7 @@ int32_t OrvaneImpl::switchResolution(const OrvaneResolution& resolution,
     constexpr int32_t kVvrixNotSupported = -7;  // this call has its own number for it
     LOG_CALL(", targetResolution: '%s', method: '%s'", resolutionName(resolution), switchMethodName(method));
     const OrvaneSupportResolutionSwitchError error = isSupportResolutionSwitch(resolution, method);
+    if (mPlayer.facts.componentsGo) return error;
     if (error == OrvaneSupportResolutionSwitchErrorNoError) {
         post([this, resolution, method] { mSwitcher.switchResolution({resolution, method}); });
         return error;
@@ -441,8 +450,7 @@ void OrvaneImpl::enableVideoEffect(const OrvaneVideoEffectType& type, bool enabl
 }
 
 bool OrvaneImpl::isVideoEffectUsed(const OrvaneVideoEffectType& type) {
-    waitForInit();
-    return mPlayer.videoRender().isVideoEffectUsed(type);
+    return waitForInit() && mPlayer.videoRender().isVideoEffectUsed(type);
 }
 
 // ---- Properties
@@ -476,19 +484,19 @@ void OrvaneImpl::setProperty(const char* key, int32_t value) {
 }
 
 int32_t OrvaneImpl::getIntProperty(const char* key, int32_t defaultValue) {
-    waitForInit();
+    if (!waitForInit()) return defaultValue;
     TESSEL_LOGI(mPlayer.id, "key: %s, dValue: %d", orEmpty(key), defaultValue);
     return orvane::getIntProperty(mPlayer, orEmpty(key), defaultValue);
 }
 
 float OrvaneImpl::getFloatProperty(const char* key, float defaultValue) {
-    waitForInit();
+    if (!waitForInit()) return defaultValue;
     TESSEL_LOGI(mPlayer.id, "key: %s, defaultValue: %f", orEmpty(key), defaultValue);
     return mPlayer.properties().getters.getFloat(orEmpty(key), defaultValue);
 }
 
 char* OrvaneImpl::getStringProperty(const char* key, const char* defaultValue) {
-    waitForInit();
+    if (!waitForInit()) return strdup(orEmpty(defaultValue));
     return strdup(orvane::getStringProperty(mPlayer, orEmpty(key), orEmpty(defaultValue)).c_str());
 }
 
@@ -503,7 +511,7 @@ void OrvaneImpl::setUsingCellularNetwork(bool usingCellular, int32_t reason, con
 }
 
 int32_t OrvaneImpl::switchToCellularNetwork(int32_t reason, const char* detail) {
-    waitForInit();
+    if (!waitForInit()) return kNotOnThisPlatform;
     LOG_CALL(", reason: %d, detail: %s", reason, orEmpty(detail));
     if (!isEnableSwitchNetwork(mPlayer)) TESSEL_LOGW(mPlayer.id, "can not switch network");
 
@@ -522,7 +530,7 @@ int32_t OrvaneImpl::switchToCellularNetwork(int32_t reason, const char* detail) 
 }
 
 int32_t OrvaneImpl::switchToDefaultNetwork(int32_t reason, const char* detail) {
-    waitForInit();
+    if (!waitForInit()) return kNotOnThisPlatform;
     LOG_CALL(", reason: %d, detail: %s", reason, orEmpty(detail));
     TESSEL_LOGW(mPlayer.id, "not support network switch on this platform");
     TESSEL_LOGW(mPlayer.id, "can not switch network");

@@ -120,7 +120,7 @@ private:
     void init();
     void logComponents();
     void afterInit();
-    void waitForInit();  // before a direct call touches the components
+    bool waitForInit();  // before a direct call touches the components; false when they go
 
     // See PlayerThread for the difference.
     void post(PlayerThread::Work call) { mPlayer.thread.post(std::move(call)); }

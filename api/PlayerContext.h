@@ -89,16 +89,17 @@ struct PlayerContext {
     const void* mediaPlayerId() const { return base::logId(mediaPlayer->getInstanceId()); }
 
     // In this order, so that the thread goes after all that runs on it, and the observer after all that it may
-    // hear. A posted call that comes from the observer's destructor still finds the thread, which refuses it.
+    // hear. A posted call that comes from the observer's destructor still finds the thread, which refuses it,
+    // and a direct one the facts.
     Orvane* const owner;
     const int32_t id;
     PlayerThread thread;
     PlayerFacts facts;
-    const std::shared_ptr<HostObjects<OrvaneObserver>> hostObserver =
-        std::make_shared<HostObjects<OrvaneObserver>>();
     HostObjects<ILiveEnsurerListener> liveEnsurer;
     HostObjects<OrvaneNetworkClient> networkClient;
     HostObjects<IAppInfoFetcher> appInfoFetcher;
+    const std::shared_ptr<HostObjects<OrvaneObserver>> hostObserver =
+        std::make_shared<HostObjects<OrvaneObserver>>();
 
     // The host's, that the player's thread has yet to carry out. It waits for no name server meanwhile.
     std::atomic<int32_t> pendingStops = 0;

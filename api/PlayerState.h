@@ -54,6 +54,7 @@ struct PlayerFacts {
     Fact<PrepareState> prepareState = kNotPrepared;
     Fact<bool> mute = false;
     Fact<float> volume = 1.0f;
+    Fact<bool> componentsGo = false;  // the player is being deleted, and its observer goes after them
 
     // Lives as long as PlayState.
     struct Play {

@@ -44,7 +44,8 @@ public:
     // is then deleted on a thread of the library, together with the host's objects that it owns. The
     // observer's destructor is thus the sign that nothing more will come and that the window is no longer
     // used. If the system has no thread left for that, release() may do it all before it returns. Inside a
-    // notice it can't: the player then goes when a later create() gets a thread.
+    // notice it can't: the player then goes when a later create() gets a thread. What the host's objects call
+    // on the player while they are deleted has no effect.
     static void release(Orvane*& player);
 
     // ---- For the whole process; these work on the caller's thread.

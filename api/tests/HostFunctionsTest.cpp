@@ -131,10 +131,21 @@ TEST_F(HostFunctions, MayCallThePlayerFromTheirEnd) {
     ASSERT_TRUE(await({"deleted"}));
     playSample();
     EXPECT_TRUE(second->await({"picture"}));
-    second->on("deleted", [released = player](Orvane*) {
+    const auto callReleased = [released = player] {
         released->enableVideoFrameObserver(false, OrvanePixelFormatRGBA32, OrvaneVideoBufferTypeByteArray);
         released->stop();
-    });
+        released->setSurface(nullptr);
+        released->switchResolution(OrvaneResolutionSD, OrvaneResolutionSwitchMethodReplay);
+        std::free(released->getStringProperty("SarnexKeyGetDebugInfoItems", ""));
+        released->setNetworkClient(new Client("{}"));
+    };
+    struct LastCaller final : module::TestNetworkClient {
+        explicit LastCaller(std::function<void()> call) : TestNetworkClient("{}"), mCall(std::move(call)) {}
+        ~LastCaller() override { mCall(); }
+        const std::function<void()> mCall;
+    };
+    player->setNetworkClient(new LastCaller(callReleased));
+    second->on("deleted", [=](Orvane*) { callReleased(); });
     Orvane::release(player);
     EXPECT_TRUE(second->await({"deleted"}));
 }
