@@ -42,8 +42,8 @@ void main() {
 
 constexpr GLfloat kCorners[] = {0, 0, 1, 0, 0, 1, 1, 1};
 constexpr int kPlanes = 3;
-constexpr EGLint kLeastBits = 5;  // for red
-constexpr std::chrono::seconds kLongestStart{3};  // of a driver; the host waits
+constexpr EGLint kLeastBits = 5;                  // for red
+constexpr std::chrono::seconds kLongestStart{5};  // of a driver; the host waits
 
 std::string_view forcedCanvas() {
     const char* name = std::getenv("ORVANE_CANVAS");
@@ -81,8 +81,8 @@ public:
     }
 
     bool loadDriver() {
-        // With the attribute it is none that the host has left open for a connection of its own, which may have
-        // been at the same address.
+        // With the attribute it is none that the host has left open for a connection of its own, which may
+        // have been at the same address.
         const EGLAttrib ownDisplay[] = {EGL_PLATFORM_X11_SCREEN_KHR, DefaultScreen(mDisplay), EGL_NONE};
         mEgl = eglGetPlatformDisplay(EGL_PLATFORM_X11_KHR, mDisplay, ownDisplay);
         return mEgl && eglInitialize(mEgl, nullptr, nullptr);
@@ -165,8 +165,7 @@ private:
                 place.sibling = siblings[i];
         }
         if (siblings) XFree(siblings);
-        if (place.sibling != mWindow)
-            XConfigureWindow(mDisplay, mWindow, CWSibling | CWStackMode, &place);
+        if (place.sibling != mWindow) XConfigureWindow(mDisplay, mWindow, CWSibling | CWStackMode, &place);
         XMapWindow(mDisplay, mWindow);
         XSync(mDisplay, False);
     }

@@ -188,8 +188,8 @@ TEST_P(WindowRender, DrawsBehindTheHostsControlsAndInFrontOfOtherPlayers) {
     TestWindow window(320, 180);
     window.addControl(10, 10, 20, kBlue);
     const auto before = openRender(window), render = openRender(window);
-    const FramePtr black = orangePicture(
-        {"", AV_PIX_FMT_YUV420P, AVCOL_SPC_BT709, AVCOL_RANGE_MPEG, 320, 180, {16, 128, 128}});
+    const FramePtr black =
+        orangePicture({"", AV_PIX_FMT_YUV420P, AVCOL_SPC_BT709, AVCOL_RANGE_MPEG, 320, 180, {16, 128, 128}});
     draw(*before, *black);
     draw(*render, *orangePicture());
     EXPECT_TRUE(shows(window, 160, 90, kOrange));
