@@ -32,7 +32,7 @@ public:
     static std::unique_ptr<GlCanvas> create(const X11Window& window);
     // Loads the driver, which takes a tenth of a second, and answers whether it works. Any thread. The
     // process must not end meanwhile, so it isn't left to a thread of which the host knows nothing. One that
-    // is stuck is given up after 5 s.
+    // is stuck is given up after 5 s, for good.
     static bool warmUp();
 
     virtual ~GlCanvas() = default;  // the host's window is bare then
