@@ -1,4 +1,4 @@
-// Another program, for as long as a test needs it.
+// Another program, for as long as a test needs it, also when the test crashes or is killed.
 #pragma once
 
 #include <signal.h>
@@ -16,6 +16,7 @@ namespace test {
 class ChildProcess {
 public:
     explicit ChildProcess(std::vector<std::string> words) {
+        words.insert(words.begin(), {"setpriv", "--pdeathsig", "KILL"});
         std::vector<char*> arguments;
         for (std::string& word : words) arguments.push_back(word.data());
         arguments.push_back(nullptr);
