@@ -23,7 +23,8 @@ constexpr long kRequestTimeoutMs = 30000;
 constexpr size_t kMostBytesOfBody = 64 << 10;  // unless a single event has more
 constexpr size_t kMostBytesOfAnswer = 16 << 10;
 constexpr long kFirstFinalStatus = 200;
-constexpr long kFirstStatusOfNoSuccess = 300;
+constexpr long kFirstStatusOfNoSuccess = 300;  // a redirect is mostly to the login page of a network
+constexpr long kFirstStatusOfRefusal = 400;
 constexpr long kFirstStatusOfServerTrouble = 500;
 constexpr long kStatusesForLater[] = {408, 429};
 constexpr std::chrono::seconds kLongestRest(3600);  // the server may name a date, and our clock be wrong
@@ -70,12 +71,13 @@ private:
                 body += *end;
             }
             const auto [status, trouble] = post(body, isCancelled);
-            const bool isForLater = std::ranges::count(kStatusesForLater, status) > 0;
-            if (status == 0 || isForLater || status >= kFirstStatusOfServerTrouble) return trouble;
-            if (status < kFirstStatusOfNoSuccess) {
+            if (status >= kFirstFinalStatus && status < kFirstStatusOfNoSuccess) {
                 records.erase(records.begin(), end);
                 continue;
             }
+            const bool isRefused = status >= kFirstStatusOfRefusal && status < kFirstStatusOfServerTrouble &&
+                                   std::ranges::count(kStatusesForLater, status) == 0;
+            if (!isRefused) return trouble;
             // It would refuse these events again. Who sends them it has yet to learn.
             refusal = trouble;
             records.erase(std::remove_if(records.begin(), end, std::not_fn(introducesEvents)), end);
