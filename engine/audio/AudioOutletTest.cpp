@@ -12,6 +12,7 @@
 
 #include "engine/audio/TestAudioPipeline.h"
 #include "engine/audio/voice/AVVoicePool.h"
+#include "tests/support/TemporaryFolder.h"
 
 namespace com::zq::qxm::test {
 namespace {
@@ -217,6 +218,11 @@ TEST_F(AudioOutletOnSdl, AMissingSoundCardLeavesStandardErrorToTheHost) {
 
 // ALSA's "null", to which systems without a sound card are set.
 TEST_F(AudioOutletOnSdl, ADeviceThatTakesAllAtOnceIsKeptToTheTime) {
+    // The system's configuration takes the thread sanitizer longer to read than a device may take to open.
+    const ::test::TemporaryFolder folder;
+    const std::filesystem::path configuration = folder.path() / "asound.conf";
+    std::ofstream(configuration) << "pcm.null { type null }";
+    setenv("ALSA_CONFIG_PATH", configuration.c_str(), 1);
     setenv("SDL_AUDIODRIVER", "alsa", 1);
     setenv("AUDIODEV", "null", 1);
     const int64_t startMs = av_gettime_ms();
