@@ -77,7 +77,6 @@ bool FFVCodecer::hasNewFormat(const AVPacket& keyFrame) {
 bool FFVCodecer::decode(const AVPacket& packet, Output& output) {
     mHasPaused |= packet.dts - mLastDts.value_or(packet.dts) > kPauseMs;
     mLastDts = packet.dts;
-    if (!mFirstDts) mFirstDts = packet.dts;
     if (packet.flags & AV_PKT_FLAG_KEY) {
         const bool isNew = hasNewFormat(packet);
         // The decoder would mix the pictures that it still holds with the new ones: their order counts wrap.
@@ -98,7 +97,8 @@ bool FFVCodecer::isHevc() const {
 bool FFVCodecer::canBeginAt(const AVPacket& packet) {
     if (packet.flags & AV_PKT_FLAG_KEY) return true;
     if (mFraming && mFraming->refreshLength(bytesOf(packet))) return true;
-    return packet.dts - *mFirstDts > kLongestGroupMs && isHevc();
+    mAwaitedMs += packet.duration;  // the time stamps may jump
+    return mAwaitedMs > kLongestGroupMs && isHevc();
 }
 
 bool FFVCodecer::decodeFirst(const AVPacket& packet, Output& output) {
@@ -147,7 +147,7 @@ void FFVCodecer::flush() {
     mBackend->flush();
     mHasBegun = mHasPaused = false;
     mLastDts.reset();
-    mFirstDts.reset();
+    mAwaitedMs = 0;
     mHiddenToPts = INT64_MIN;
     mUnfinished = 0;
     mPictureTimes = {};

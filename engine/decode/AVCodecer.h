@@ -11,9 +11,6 @@
 
 namespace com::zq::qxm::player {
 
-// Some encoders make a key frame only every 250 pictures.
-inline constexpr int64_t kLongestGroupMs = 11'000;
-
 // Belongs to its decoder's thread. The decoder is its owner (setNotifyer) and answers its options.
 class AVCodecer : public AVSource {
 public:
@@ -33,6 +30,8 @@ public:
     // For an open codec. Frames have their times in milliseconds.
     virtual bool decode(const AVPacket& packet, Output& output) = 0;  // false: the packet was damaged
     virtual void passOver(const AVPacket&, Output&) {}                // for a packet whose frame isn't wanted
+    // After a flush, for each packet in turn: whether frames can come from there on.
+    virtual bool canBeginAt(const AVPacket&) { return true; }
     virtual void drain(Output& output) = 0;  // hands out all that waits, then flushes
     virtual void flush() = 0;
 
@@ -68,6 +67,7 @@ public:
 
     bool openCodec(AVBuffer& parameter) override;
     bool decode(const AVPacket& packet, Output& output) override;
+    bool canBeginAt(const AVPacket& packet) override;
     void drain(Output& output) override;
     void flush() override;
 
@@ -78,7 +78,6 @@ private:
     bool openBackend();
     bool hasNewFormat(const AVPacket& keyFrame);
     bool isHevc() const;
-    bool canBeginAt(const AVPacket& packet);
     bool decodeFirst(const AVPacket& packet, Output& output);
     void deliver(AVFrame* frame, Output& output);
 
@@ -86,9 +85,9 @@ private:
     std::vector<uint8_t> mFormat;  // as the stream's parameter sets tell it
     bool mIsSettled = false;       // which back end decodes that format
     bool mHasBegun = false;
+    int64_t mAwaitedMs = 0;            // of packets that it could not begin at
     bool mHasPaused = false;           // the packets, since the last key frame
     std::optional<int64_t> mLastDts;   // of them
-    std::optional<int64_t> mFirstDts;  // likewise
     std::optional<int64_t> mFirstPts;  // until a later picture has come
     int64_t mHiddenToPts = INT64_MIN;  // a file may begin with pictures that only others refer to
     int32_t mUnfinished = 0;           // pictures to come that aren't whole

@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "engine/decode/PictureTimes.h"
+#include "engine/demux/FormaterTrack.h"
 #include "engine/demux/TestInput.h"
 #include "engine/demux/TestRemux.h"
 #include "runtime/engine/AVConfig.h"
@@ -33,9 +34,12 @@ struct Decoding final : AVCodecer::Output {
         TestInput input;
         if (result = input.open(url); result != 0) return;
         const PacketPtr packet = makePacket();
+        FormaterTrack tracks[] = {FormaterTrack(AVSource::kVideo), FormaterTrack(AVSource::kAudio)};
         for (; result >= 0 && result != Demuxer::kEnd; av_packet_unref(packet.get())) {
             result = input.demuxer->read(packet.get());
-            if (result == Demuxer::kPacket) decode(*packet, *input.demuxer->format(packet->stream_index));
+            if (result != Demuxer::kPacket) continue;
+            tracks[packet->stream_index].measure(packet.get());
+            decode(*packet, *input.demuxer->format(packet->stream_index));
         }
         for (const auto& codecer : codecers)
             if (codecer) codecer->drain(*this);

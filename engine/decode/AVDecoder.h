@@ -54,7 +54,7 @@ protected:
 
     bool hasDecoded() const { return mFirstDecodedTime != 0; }
     int32_t runSerial() const { return mRunSerial; }
-    const AVCodecer& codecer() const { return *mCodecer; }
+    AVCodecer& codecer() const { return *mCodecer; }
     bool isWanted() const { return !mIsInterrupted && mRunSerial >= mSerial; }  // what the thread works at
 
 private:

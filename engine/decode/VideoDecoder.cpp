@@ -87,7 +87,7 @@ bool VideoDecoder::passesOver(const AVPacket& packet) {
     }
     if (!mGap.endPts) return false;
     const bool timesAgree = mUpstreamPad->getIntValue(key::kTimesAgree, 0) != 0;
-    if (!(packet.flags & AV_PKT_FLAG_KEY) || (timesAgree && packet.pts < *mGap.endPts)) return true;
+    if ((timesAgree && packet.pts < *mGap.endPts) || !codecer().canBeginAt(packet)) return true;
     push(new AVCtlPack1(mGap.isWanted ? pack::kRadioMode : pack::kFlush, key::kSerial, runSerial()));
     mGap = {.serial = runSerial()};
     return false;

@@ -58,7 +58,7 @@ private:
     // Packets that are passed over, in radio mode or to catch up with the sound.
     struct {
         int32_t serial = 0;
-        std::optional<int64_t> endPts = {};  // it ends at the first key frame from there on
+        std::optional<int64_t> endPts = {};  // it ends where decoding can begin from there on
         bool isWanted = false;               // by the host
         std::optional<int64_t> lateSinceMs = {};
     } mGap;

@@ -3,6 +3,7 @@
 #include <sstream>
 
 #include "engine/demux/LibraryObjects.h"
+#include "engine/demux/NalUnits.h"
 #include "engine/player/AVClock.h"
 #include "engine/player/AVSetting.h"
 #include "engine/player/PipelineLoader.h"
@@ -217,10 +218,9 @@ bool AVFormater::admit(Run& run, AVPacket* packet) {
     if (run.dropsRollback && track.lastDts && packet->dts < *track.lastDts) return false;
     track.measure(packet);
 
-    if (track.kind == kVideo) {
-        if (packet->flags & AV_PKT_FLAG_KEY) track.awaitsKeyFrame = false;
-    }
-    return !track.isDiscarded && !track.awaitsKeyFrame;
+    track.keyFrameWaitMs -= std::min(track.keyFrameWaitMs, packet->duration);
+    if (packet->flags & AV_PKT_FLAG_KEY) track.keyFrameWaitMs = 0;
+    return !track.isDiscarded && track.keyFrameWaitMs == 0;
 }
 
 void AVFormater::noteJump(Run& run, const FormaterTrack& track, int64_t dts) {
@@ -247,7 +247,6 @@ bool AVFormater::dropsLateVideo(Run& run) {
     if (mVideo.queue.goOnNear(timeMs)) return true;
     mVideo.queue.dropOlderThan(run.serial + 1);
     mVideo.queue.push(new AVCtlPack1(pack::kFlush, key::kSerial, run.serial));
-    mVideo.awaitsKeyFrame = true;
     return true;
 }
 
@@ -268,7 +267,7 @@ void AVFormater::becomePrepared(Run& run) {
         track->isMissing = !track->format;
         describe(*track);
     }
-    mVideo.awaitsKeyFrame |= mVideo.isMissing;
+    if (mVideo.isMissing) mVideo.keyFrameWaitMs = kLongestGroupMs;
     {
         std::lock_guard lock(mMutex);
         mMetaData = demuxer.metaData();

@@ -39,7 +39,8 @@ void FormaterTrack::reset() {
 
 void FormaterTrack::restart() {
     stalls.forgive();
-    awaitsKeyFrame = isAbsent = false;
+    isAbsent = false;
+    keyFrameWaitMs = 0;
     lastDts.reset();
     mStepMs = mGopBytes = mGopMs = 0;
 }

@@ -32,9 +32,9 @@ struct FormaterTrack {
     StageStalls stalls;
 
     std::optional<TrackFormat> format;
-    bool isDiscarded = false;  // by the host's wish
-    bool isMissing = false;    // the other track plays, and this one has yet to begin
-    bool awaitsKeyFrame = false;
+    bool isDiscarded = false;    // by the host's wish
+    bool isMissing = false;      // the other track plays, and this one has yet to begin
+    int64_t keyFrameWaitMs = 0;  // its packets are left out up to a key frame, but no longer than that
     std::optional<int64_t> lastDts;
 
     std::atomic<bool> isAbsent;  // as TrackPresence has it

@@ -9,6 +9,10 @@
 
 namespace com::zq::qxm::player {
 
+// Some encoders make a key frame only every 250 pictures. Where none comes for longer, the picture may be
+// refreshed piece by piece instead.
+inline constexpr int64_t kLongestGroupMs = 11'000;
+
 class NalFraming {
 public:
     // From a track's extradata: a configuration record for packets with length prefixes; nothing, or units

@@ -227,6 +227,23 @@ TEST(InStep, AfterTheWindowHasBeenStuck) {
     EXPECT_TRUE(recording.getsInStep()) << testing::PrintToString(recording.leadsMs());
 }
 
+// The cache is full of late pictures by then. The encoder marks where it begins to refresh them instead.
+TEST(InStep, AfterTheWindowHasBeenStuckAlsoWithoutKeyFrames) {
+    const std::string refresh("\0\0\0\5\6\6\1\x84\x80", 9);
+    Recording recording({{option::kLiveStreamMaxCacheSeconds, 2}},
+                        [&, hasBegun = false](FlvTag& tag, int64_t) mutable {
+                            if (tag.type != FlvTag::kVideo) return true;
+                            if (tag.isKeyFrame()) return !std::exchange(hasBegun, true);
+                            tag.body.insert(5, refresh);
+                            return true;
+                        });
+    ASSERT_TRUE(recording.getsInStep());
+    recording.isWindowStuck = true;
+    ASSERT_TRUE(recording.isHeardFor(5000));
+    recording.isWindowStuck = false;
+    EXPECT_TRUE(recording.getsInStep()) << testing::PrintToString(recording.leadsMs());
+}
+
 // Sound that goes on after a gap waits for its pictures, but not for a window.
 TEST(InStep, SoundGoesOnWhileTheWindowIsStuck) {
     Recording recording(

@@ -387,6 +387,27 @@ TEST(Playback, RadioModeLeavesThePicturesOutAndBringsThemBack) {
     EXPECT_TRUE(play.awaitMorePictures(10));
 }
 
+// Where the encoder refreshes the picture piece by piece. The server sends all at once, so that nobody waits.
+TEST(Playback, RadioModeBringsThePicturesBackAlsoWhereNoKeyFrameComes) {
+    test::FlvFile file = test::FlvFile::parse(test::readFile(mediaPath("hevc_aac_codec_id_12.flv")));
+    std::erase_if(file.tags, [](const test::FlvTag& tag) { return tag.isKeyFrame(); });
+    const std::vector<test::FlvTag> round = file.tags;
+    for (test::FlvTag tag : round) {
+        tag.timeMs += 10'000;
+        if (!tag.isConfiguration()) file.tags.push_back(tag);
+    }
+    test::LiveOrigin origin;
+    origin.addFile("refreshed.flv", file.bytes());
+    TestPlay play(origin.url("/file/refreshed.flv"));
+    play->setRadioMode(true);
+    play.start();
+    ASSERT_TRUE(eventually([&] { return play->getCurrentPosition() > 500; }));
+    play->setRadioMode(false);
+    EXPECT_TRUE(eventually([&] {
+        return play->getQuery().getDynamicInt64(Int64DynamicKey(option::kDecodeFirstVideoFrameTime), 0) > 0;
+    }));
+}
+
 TEST(Playback, EightPlayersPlayAtOnce) {
     std::vector<std::unique_ptr<test::TestWindow>> windows;
     for (int i = 0; i < 8; ++i) windows.push_back(std::make_unique<test::TestWindow>(160, 90));
