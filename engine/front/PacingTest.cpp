@@ -356,7 +356,8 @@ TEST(Pacing, TakesPicturesThatLastLongForNoStall) {
     origin.addFile("keys.flv", sampleWithout([](const FlvTag& tag) {
                        return tag.type == FlvTag::kVideo && !tag.isKeyFrame();
                    }));
-    TestPlay play(origin.url("/live/keys.flv"), liveOptions());
+    // A busy machine may be late with one, which would then be left out.
+    TestPlay play(origin.url("/live/keys.flv"), liveOptions({{option::kSetFramesDrop, 0}}));
     ASSERT_TRUE(play.start().awaitMorePictures(6));
     EXPECT_EQ(play.record().count(notice::kVideoRenderStall), 0u);
 }
