@@ -154,8 +154,13 @@ int32_t AVStreamInputPad::readOrWait(AVBuffer** out, AVBufferCallback* callback,
     return peer ? peer->readOrWait(out, callback, key) : -1;
 }
 int32_t AVStreamInputPad::read(AVBuffer** out, uint32_t key) {
-    const Ref peer = getLinkedPad();
-    return peer ? peer->read(out, key) : -1;
+    int32_t result = -1;
+    for (Ref peer = getLinkedPad(), last; peer && peer != last; peer = getLinkedPad()) {
+        result = peer->read(out, key);
+        if (result == 0) break;
+        last = std::move(peer);  // one that was replaced meanwhile has failed only because of that
+    }
+    return result;
 }
 
 int32_t AVStreamOutputPad::write(AVBuffer* buffer) {

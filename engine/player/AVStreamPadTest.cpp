@@ -100,6 +100,21 @@ TEST(Pads, NeighboursOfARemovedNodeAreJoinedAndAReplacedPadIsUnlinked) {
     middle->close();
 }
 
+TEST(Pads, AReadFromANodeThatLeavesMeanwhileGoesToTheNextOne) {
+    struct Leaving final : TestNode {
+        int32_t read(AVBuffer**, uint32_t) override {
+            output()->getLinkedPad()->relink(input()->getLinkedPad(), true);
+            return -1;
+        }
+    };
+    const auto first = makeFirst();
+    const auto leaving = makeNode<Leaving>(first);
+    const auto last = makeNode<TestNode>(leaving);
+    EXPECT_EQ(last->input()->read(nullptr, 0), AVSource::kVideo);
+    for (const auto& node : {first, last}) node->close();
+    leaving->close();
+}
+
 TEST(Pads, AMiddlePadJoinsANodeToItsOwner) {
     const auto owner = makeFirst(), inner = makeFirst();
     owner->ints[kOwnKey] = 1;
