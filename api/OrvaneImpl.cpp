@@ -127,11 +127,16 @@ OrvaneImpl::~OrvaneImpl() {
     platform::SoundClosing::awaitAll(kLongestSoundClosing);
     mPlayer.logger().onMediaPlayerStopLeaked();
     TESSEL_LOGI(mPlayer.id, "7/7 > destroy, player: %p", mPlayer.mediaPlayerId());
+    {
+        // A request of the host's may take long, and the window is needed elsewhere.
+        std::lock_guard lock(mPlayer.windowMutex);
+        mPlayer.videoRender().setWindow(nullptr);
+    }
     // While there is a player that they can call from their end. The observer goes last, after its
     // components.
-    mPlayer.networkClient.replace(nullptr);
-    mPlayer.appInfoFetcher.replace(nullptr);
-    mPlayer.liveEnsurer.replace(nullptr);
+    mPlayer.networkClient.end();
+    mPlayer.appInfoFetcher.end();
+    mPlayer.liveEnsurer.end();
     mPlayer.facts.componentsGo = true;
 }
 
@@ -158,10 +163,10 @@ bool OrvaneImpl::setConfig(const OrvaneConfiguration& config) {
 
 void OrvaneImpl::setObserver(OrvaneObserver* observer) {
     LOG_CALL(", observer: %p", static_cast<void*>(observer));
-    run([this, owned = mPlayer.hostObserver->adopt(observer)] {
+    run([this, owned = mPlayer.hostObserver.adopt(observer)] {
         mPlayer.observer->setObserver(owned);
         if (!owned) return;
-        mPlayer.hostObserver->replace(owned);
+        mPlayer.hostObserver.replace(owned);
         mPlayer.observer->onPlayerStatusUpdate(this, mPlayer.facts.status);
     });
 }
@@ -199,11 +204,10 @@ void OrvaneImpl::setSettingsBundle(ILiveSettingBundle* bundle) {
 
 void OrvaneImpl::setNetworkClient(OrvaneNetworkClient* client) {
     LOG_CALL(", networkClient: %p", static_cast<void*>(client));
-    // A request of the host's may outlast the player, and use what the host keeps until the observer has
-    // gone.
-    std::shared_ptr<void> observer;
-    if (client && !mPlayer.facts.componentsGo && !isOwnClient(*client)) observer = mPlayer.hostObserver;
-    run([this, owned = mPlayer.networkClient.adopt(client, std::move(observer))] {
+    // A request of the host's may use what the host keeps until the observer has gone. The library's own
+    // needs nobody.
+    const bool isAwaited = client && !isOwnClient(*client);
+    run([this, owned = mPlayer.networkClient.adopt(client, isAwaited)] {
         mPlayer.config->setNetworkClient(owned);
         mPlayer.networkClient.replace(owned);
     });
@@ -404,7 +408,7 @@ void OrvaneImpl::enableVideoFrameObserver(bool enable, const OrvanePixelFormat& 
              videoBufferTypeName(bufferType));
     run([=, this] {
         std::lock_guard lock(mPlayer.windowMutex);
-        mPlayer.videoRender().enableVideoFrameObserver(mPlayer.hostObserver->current(), enable, pixelFormat,
+        mPlayer.videoRender().enableVideoFrameObserver(mPlayer.hostObserver.current(), enable, pixelFormat,
                                                        bufferType);
     });
 }

@@ -98,8 +98,7 @@ struct PlayerContext {
     HostObjects<ILiveEnsurerListener> liveEnsurer;
     HostObjects<OrvaneNetworkClient> networkClient;
     HostObjects<IAppInfoFetcher> appInfoFetcher;
-    const std::shared_ptr<HostObjects<OrvaneObserver>> hostObserver =
-        std::make_shared<HostObjects<OrvaneObserver>>();
+    HostObjects<OrvaneObserver> hostObserver;
 
     // The host's, that the player's thread has yet to carry out. It waits for no name server meanwhile.
     std::atomic<int32_t> pendingStops = 0;

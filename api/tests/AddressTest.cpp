@@ -1,8 +1,6 @@
 // Which server a play goes to.
 #include <gmock/gmock.h>
 
-#include <thread>
-
 #include "api/tests/TestHost.h"
 #include "module/net/TestNetworkClient.h"
 #include "tests/support/StuckResolver.h"
@@ -220,25 +218,6 @@ TEST_F(Address, WaitsOnlyAMomentForAServerThatDoesNotKnowThePreRedirect) {
     ASSERT_EQ(requests.size(), 2u);
     constexpr std::chrono::seconds kLongestAnswer(10);
     EXPECT_LT(requests[1].time - requests[0].time, kLongestAnswer - std::chrono::seconds(2));
-}
-
-TEST_F(Address, KeepsTheObserverUntilARequestOfTheHostsHasReturned) {
-    struct SlowClient final : OrvaneNetworkClient {
-        explicit SlowClient(std::shared_ptr<Journal> journal) : journal(std::move(journal)) {}
-        ~SlowClient() override { journal->add(nullptr, "client deleted"); }
-        void doRequest(const char*, const char*, Callback* callback, void* userData) override {
-            journal->add(nullptr, "asked");
-            std::this_thread::sleep_for(std::chrono::seconds(2));  // the player waits for one
-            callback->onNetworkClientError(-1, "", userData);
-        }
-        void doPost(const char*, const char*, const char*, Callback*, void*) override {}
-        const std::shared_ptr<Journal> journal;
-    };
-    player->setNetworkClient(new SlowClient(journal));
-    play(urlOn("127.0.0.1", origin.port()), R"({"UseRedirected": 1})");
-    ASSERT_TRUE(await({"asked"}));
-    Orvane::release(player);
-    EXPECT_TRUE(await({"client deleted", "deleted"}));
 }
 
 TEST_F(Address, TakesTheNodeThatTheServiceChose) {

@@ -124,6 +124,43 @@ TEST_F(Play, LetsGoOfAWindowThatItWasGivenTwice) {
     release();
 }
 
+TEST_F(Play, KeepsTheObserverButNotTheWindowUntilARequestOfTheHostsHasReturned) {
+    struct SlowClient final : OrvaneNetworkClient {
+        SlowClient(std::shared_ptr<Journal> journal, std::latch& answer)
+            : journal(std::move(journal)), answer(answer) {}
+        ~SlowClient() override { journal->add(nullptr, "client deleted"); }
+        void doRequest(const char*, const char*, Callback* callback, void* userData) override {
+            answer.wait();
+            callback->onNetworkClientError(-1, "", userData);
+        }
+        void doPost(const char*, const char*, const char*, Callback*, void*) override {}
+        const std::shared_ptr<Journal> journal;
+        std::latch& answer;
+    };
+    release();
+    test::TestWindow window(320, 180);
+    player = Orvane::create();
+    player->setObserver(newObserver(journal));
+    player->setSurface(window.handle());
+    std::latch answer(1);
+    player->setNetworkClient(new SlowClient(journal, answer));
+    for (const char* end : {"client deleted", "deleted"}) {
+        journal->on(end, [released = player](Orvane*) {
+            released->stop();
+            released->setSurface(nullptr);
+        });
+    }
+    playSample(R"({"UseRedirected": 1})");
+    EXPECT_TRUE(window.waitForPicture());
+    Orvane::release(player);
+    EXPECT_TRUE(window.waitFor([&](const test::Screenshot& shot) {
+        window.paint({0, 128, 0});
+        return shot.isUniform();
+    }));
+    answer.count_down();
+    EXPECT_TRUE(await({"client deleted", "deleted"}));
+}
+
 TEST_F(Play, TellsANoticeThatItsConfigurationComesTooLate) {
     std::vector<bool> answers;
     for (const char* notice : {"Initialized", "video true", "Error"})
