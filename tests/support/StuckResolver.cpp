@@ -12,30 +12,32 @@
 
 namespace {
 
-constexpr std::string_view kName = "stuck.invalid", kKnownName = "known.invalid";
+constexpr std::string_view kName = "stuck.invalid", kKnownNames = ".known.invalid";
 constexpr std::chrono::seconds kPatience(120);
 
 std::mutex gMutex;  // guards the values below
 std::condition_variable gChanged;
 bool gIsStuck = false;
 int gWaitingLookups = 0;
+std::string gKnownName;
 std::vector<std::string> gKnownIps;
 std::chrono::milliseconds gDelay;
 
 auto systemResolver() { return reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo")); }
 
 // Each answer is a block of its own, so that freeaddrinfo takes a joined list too.
-int answerKnownName(const char* service, const addrinfo* hints, addrinfo** out) {
+int answerKnownName(std::string_view name, const char* service, const addrinfo* hints, addrinfo** out) {
     std::unique_lock lock(gMutex);
     const auto delay = gDelay;
     lock.unlock();
     std::this_thread::sleep_for(delay);
     lock.lock();
+    if (name != gKnownName) return EAI_NONAME;
     for (const std::string& ip : gKnownIps) {
         if (const int error = systemResolver()(ip.c_str(), service, hints, out)) return error;
         while (*out) out = &(*out)->ai_next;
     }
-    return gKnownIps.empty() ? EAI_NONAME : 0;
+    return 0;
 }
 
 }  // namespace
@@ -43,7 +45,8 @@ int answerKnownName(const char* service, const addrinfo* hints, addrinfo** out) 
 // Visible, so that the libraries' calls arrive here too.
 extern "C" [[gnu::visibility("default")]] int getaddrinfo(const char* name, const char* service,
                                                           const addrinfo* hints, addrinfo** out) {
-    if (name && name == kKnownName) return answerKnownName(service, hints, out);
+    if (name && std::string_view(name).ends_with(kKnownNames))
+        return answerKnownName(name, service, hints, out);
     if (!name || name != kName) return systemResolver()(name, service, hints, out);
     std::unique_lock lock(gMutex);
     ++gWaitingLookups;
@@ -77,16 +80,21 @@ bool StuckResolver::awaitLookup() const {
 
 KnownHost::KnownHost(std::vector<std::string> ips, std::chrono::milliseconds delay) {
     std::lock_guard lock(gMutex);
+    static int count = 0;
+    gKnownName = std::to_string(++count) + std::string(kKnownNames);
     gDelay = delay;
     gKnownIps = std::move(ips);
 }
 
 KnownHost::~KnownHost() {
     std::lock_guard lock(gMutex);
-    gKnownIps.clear();
+    gKnownName.clear();
 }
 
-std::string KnownHost::name() const { return std::string(kKnownName); }
+std::string KnownHost::name() const {
+    std::lock_guard lock(gMutex);
+    return gKnownName;
+}
 
 BlackHole::BlackHole(const std::string& ip, int port)
     : mListener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)),

@@ -18,8 +18,8 @@ public:
     bool awaitLookup() const;  // false after a very generous time
 };
 
-// A name with these addresses, in this order, for as long as it lives. One at a time. Each lookup takes the
-// delay.
+// A name with these addresses, in this order, for as long as it lives. One at a time, and each with a name of
+// its own, since the player remembers addresses. Each lookup takes the delay.
 class KnownHost {
 public:
     explicit KnownHost(std::vector<std::string> ips, std::chrono::milliseconds delay = {});
