@@ -74,5 +74,13 @@ TEST(TrackPresence, TellsAnAbsentTrackFromALateOne) {
     }
 }
 
+TEST(TrackPresence, StampsThatAreFarApartWhereATrackBeginsMakeTheOtherOneNoAbsentOne) {
+    TrackPresence presence;
+    for (int64_t dts = 0; dts <= 2000; dts += 40) presence.add(kVideo, dts);
+    presence.add(kAudio, 2000);
+    presence.add(kAudio, 13'000);
+    EXPECT_FALSE(presence.isAbsent(kVideo));
+}
+
 }  // namespace
 }  // namespace com::zq::qxm::player
