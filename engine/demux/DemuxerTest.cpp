@@ -328,6 +328,22 @@ TEST(Demuxer, AFailedRequestForAListCostsNeitherPicturesNorSound) {
     }
 }
 
+TEST(Demuxer, GoesOnInALivePlaylistThatCountsAnew) {
+    const auto list = [](int number, const std::string& rest) {
+        return "#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXT-X-MEDIA-SEQUENCE:" + std::to_string(number) +
+               "\n#EXTINF:1,\nhls_ts/seg00.ts\n" + rest;
+    };
+    LiveOrigin origin;
+    origin.addFile("before", list(100, ""));
+    origin.addFile("after", list(0, "#EXT-X-ENDLIST\n"));
+    origin.setAnswer("/file/a.m3u8", {.files = {"before", "before", "after"}});
+    TestInput input;
+    ASSERT_EQ(input.open(origin.url("/file/a.m3u8")), 0);
+    const Content content = readAll(*input.demuxer);
+    EXPECT_EQ(content.result, Demuxer::kEnd);
+    EXPECT_EQ(content.dts[AVSource::kVideo].size(), 100u);
+}
+
 TEST(Demuxer, ADiscontinuityHoldsUpNeitherPicturesNorSound) {
     const struct {
         const char* name;

@@ -130,6 +130,8 @@ int32_t SegmentSource::reload() {
     if (!next.variants.empty()) return error::kInvalidData;
     mLoadedTime = Clock::now();
     mHasBroughtNews = next.endNumber() != mPlaylist.endNumber();
+    // The publisher has started again, and the number that was to come next may be hours away.
+    if (!next.segments.empty() && next.endNumber() <= mPlaylist.firstNumber) mNumber = next.firstNumber;
     mPlaylist = std::move(next);
     return 0;
 }
