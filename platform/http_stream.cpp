@@ -395,6 +395,11 @@ std::string resolveUrl(const std::string& document, const std::string& address) 
     return url.set(CURLUPART_URL, address) ? url.get(CURLUPART_URL) : "";
 }
 
+std::string hostOf(const std::string& address) {
+    const size_t rest = address.find("://");
+    return rest == address.npos ? "" : Url("http" + address.substr(rest)).hostToFind();
+}
+
 HttpStream::HttpStream(const HttpSettings& settings, const Interrupter& interrupter, HttpObserver& observer)
     : mSettings(settings), mInterrupter(interrupter), mObserver(observer) {}
 

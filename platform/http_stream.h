@@ -65,6 +65,8 @@ enum class HttpFailure {
 
 // What the address means in a document from there; empty when that is no address.
 std::string resolveUrl(const std::string& document, const std::string& address);
+// What the system's resolver is asked for an address of any scheme; empty when that names no host.
+std::string hostOf(const std::string& address);
 
 // The transfer goes on only inside its operations: while nobody reads, TCP holds the server back. No proxy is
 // used, and redirects lead to http(s) only. A body that the server has compressed has no size and no ranges.

@@ -4,6 +4,7 @@
 #include <cctype>
 
 #include "engine/demux/FFErrorMap.h"
+#include "platform/host_connection.h"
 #include "runtime/engine/AVNumbers.h"
 #include "runtime/engine/AVValue.h"
 
@@ -65,6 +66,7 @@ public:
     ~LibrarySource() override { avio_closep(&mInput); }
 
     int32_t open() {
+        if (!mIsFile && !canFindServer()) return error::kNameNotResolved;
         AVDictionary* options = nullptr;
         av_dict_set(&options, "protocol_whitelist", mIsFile ? "file" : "rtmp,rtmps,tcp,tls", 0);
         // Not "timeout", which would make RTMP listen for a sender.
@@ -81,6 +83,14 @@ public:
     std::string url() const override { return mUrl; }
 
 private:
+    // Asked first, since nothing can interrupt the library while it waits for a name server.
+    bool canFindServer() const {
+        constexpr const char* kPort = "1935";
+        return !platform::findHost(platform::hostOf(mUrl), kPort, mContext.http.resolveTimeout,
+                                   mContext.interrupter)
+                    .empty();
+    }
+
     // A colon in a file's name must not be read as the end of a scheme.
     std::string address() const { return mIsFile && !mUrl.starts_with("file:") ? "file:" + mUrl : mUrl; }
 

@@ -109,13 +109,16 @@ TEST(Release, EndsAPlayerWhateverItWaitsFor) {
 }
 
 TEST(Release, DoesNotWaitForANameServer) {
-    const test::StuckResolver resolver;
-    TestPlay play("http://" + resolver.name() + "/live.flv",
-                  liveOptions({{option::kQxmpDnsParseTimeout, INT32_MAX}}));
-    play.start();
-    ASSERT_TRUE(resolver.awaitLookup());
-    play->release();
-    EXPECT_TRUE(play.awaitReleased());
+    for (const char* scheme : {"http://", "rtmp://"}) {
+        SCOPED_TRACE(scheme);
+        const test::StuckResolver resolver;
+        TestPlay play(scheme + resolver.name() + "/live/stream",
+                      liveOptions({{option::kQxmpDnsParseTimeout, INT32_MAX}}));
+        play.start();
+        ASSERT_TRUE(resolver.awaitLookup());
+        play->release();
+        EXPECT_TRUE(play.awaitReleased());
+    }
 }
 
 TEST(Release, DoesNotWaitForASoundServerThatHangs) {
