@@ -1,7 +1,14 @@
 #include "engine/demux/ByteSource.h"
 
+#include <fcntl.h>
+#include <poll.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <cctype>
+#include <cerrno>
+#include <filesystem>
+#include <system_error>
 
 #include "engine/demux/FFErrorMap.h"
 #include "platform/host_connection.h"
@@ -114,6 +121,45 @@ private:
     int64_t mSize = -1;
 };
 
+std::string pathOf(const std::string& url) {
+    constexpr std::string_view kScheme = "file:";
+    return url.starts_with(kScheme) ? url.substr(kScheme.size()) : url;
+}
+
+// A named pipe. The media library would wait for its writer whatever happens.
+class PipeSource final : public ByteSource {
+public:
+    PipeSource(std::string url, const InputContext& context) : mUrl(std::move(url)), mContext(context) {}
+    ~PipeSource() override {
+        if (mPipe >= 0) close(mPipe);
+    }
+
+    int32_t open() {
+        mPipe = ::open(pathOf(mUrl).c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
+        return mPipe < 0 ? mapFFErrorCode(AVERROR(errno)) : 0;
+    }
+    int64_t size() const override { return -1; }
+    std::string url() const override { return mUrl; }
+
+private:
+    int64_t readSome(std::span<uint8_t> out) override {
+        while (!mContext.interrupter.isSet()) {
+            // Before the writer has come, a read would find the end.
+            pollfd waits[] = {{mPipe, POLLIN, 0}, {mContext.interrupter.descriptor(), POLLIN, 0}};
+            if (poll(waits, std::size(waits), -1) <= 0 || waits[0].revents == 0) continue;
+            const ssize_t count = ::read(mPipe, out.data(), out.size());
+            if (count >= 0) return count;
+            if (errno != EAGAIN && errno != EINTR) return mapFFErrorCode(AVERROR(errno));
+        }
+        return AVERROR_EXIT;
+    }
+    int32_t seekTo(int64_t /*position*/) override { return error::kInvalidData; }
+
+    const std::string mUrl;
+    const InputContext& mContext;
+    int mPipe = -1;
+};
+
 }  // namespace
 
 platform::HttpSettings httpSettingsOf(AVValue& options) {
@@ -159,6 +205,9 @@ int32_t ByteSource::open(const std::string& url, const InputContext& context,
         case Scheme::kHttp:
             return keep(std::make_unique<HttpSource>(context), url);
         case Scheme::kFile:
+            if (std::error_code ignored; std::filesystem::is_fifo(pathOf(url), ignored))
+                return keep(std::make_unique<PipeSource>(url, context));
+            [[fallthrough]];
         case Scheme::kRtmp:
             return keep(std::make_unique<LibrarySource>(url, context));
         default:

@@ -1,9 +1,11 @@
 // A player always ends, and leaves nothing behind.
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <poll.h>
 #include <signal.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <sys/un.h>
 
 #include <filesystem>
@@ -119,6 +121,23 @@ TEST(Release, DoesNotWaitForANameServer) {
         play->release();
         EXPECT_TRUE(play.awaitReleased());
     }
+}
+
+TEST(Release, DoesNotWaitForTheWriterOfAPipe) {
+    const test::TemporaryFolder folder;
+    const std::string path = folder.path() / "pipe";
+    ASSERT_EQ(mkfifo(path.c_str(), S_IRUSR | S_IWUSR), 0);
+    TestPlay play(path, liveOptions());
+    play.start();
+    int writer = -1;  // refused until there is a reader
+    ASSERT_TRUE(eventually([&] { return (writer = open(path.c_str(), O_WRONLY | O_NONBLOCK)) >= 0; }));
+    fcntl(writer, F_SETFL, 0);
+    const std::string film = test::readFile(mediaPath("h264_aac.flv"));
+    EXPECT_EQ(write(writer, film.data(), film.size()), std::ssize(film));
+    EXPECT_TRUE(play.await(kVideoRenderStart));
+    play->release();
+    EXPECT_TRUE(play.awaitReleased());
+    close(writer);
 }
 
 TEST(Release, DoesNotWaitForASoundServerThatHangs) {
