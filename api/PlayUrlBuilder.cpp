@@ -83,7 +83,9 @@ PlayUrlBuilder::Lookup PlayUrlBuilder::askSystemResolver(bool maySwitchLine) {
     if (useAnswer(isLastWord && waitMs >= 0 ? std::max(waitMs, kWaitForLastWordMs) : waitMs))
         return Lookup::kGoOn;
     TESSEL_LOGW(mPlayer.id, "sdk local dns failed, host: %s", host.c_str());
-    bool hasFailed = !resolver.isResolving(host) && !resolver.contains(host);  // else it is only late
+    // Else it is only late, or has IPv6 addresses, to which the engine connects.
+    const auto isUnknown = [&] { return !resolver.isResolving(host) && !resolver.contains(host); };
+    bool hasFailed = isUnknown();
 
     if (isLastWord && hasFailed) {
         reportUnresolved();
@@ -98,7 +100,7 @@ PlayUrlBuilder::Lookup PlayUrlBuilder::askSystemResolver(bool maySwitchLine) {
     for (int32_t attempt = 0; attempt < attempts && TesselTime::nowMs() < endMs && isWanted(); ++attempt) {
         resolver.preResolve(host, false);
         if (useAnswer(std::max<int64_t>(endMs - TesselTime::nowMs(), 0))) return Lookup::kGoOn;
-        hasFailed = !resolver.isResolving(host);
+        hasFailed = isUnknown();
     }
     if (!hasFailed) return Lookup::kGoOn;
     reportUnresolved();

@@ -84,6 +84,20 @@ TEST_F(Recover, ReportsOnlyANameThatHasFailedToResolve) {
     EXPECT_EQ(requestedPaths().back(), "/backup/hd");
 }
 
+// Only the engine connects to those.
+TEST_F(Recover, TakesNoNameThatHasIpv6AddressesOnlyForUnresolved) {
+    const test::KnownHost host({"::ffff:127.0.0.1"});
+    config.enableLiveDNS = true;
+    OrvaneStream stream(
+        ("http://" + host.name() + ":" + std::to_string(origin.port()) + "/live/" + kSample).c_str());
+    stream.setExtraParams(R"({"LocalDNSWaitTimeoutMs": -1, "LocalDNSFailRetryCount": 1})");
+    player->setConfig(config);
+    player->setPlayStreamData(OrvaneStreamData(&stream, 1, nullptr, 0));
+    player->play();
+    EXPECT_TRUE(await({"video true"}));
+    EXPECT_THAT(journal->lines("error"), IsEmpty());
+}
+
 TEST_F(Recover, TriesTheNextAddressOfANameThatThePlayerHasResolved) {
     const std::string silent = "127.0.0.8";
     const test::BlackHole hole(silent, origin.port());
