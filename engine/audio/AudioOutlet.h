@@ -75,6 +75,7 @@ private:
 
     // The voice's last answer.
     int32_t writeFrame(AVBuffer& frame, const WrittenFrame& written, int32_t serial);
+    int32_t replaceOldest(AVBuffer& frame, AVVoice& voice);
     void onFrameWritten(const WrittenFrame& written, AVVoice& voice, int32_t serial);
     void onWriteFailed(const WrittenFrame& written);
 

@@ -368,6 +368,24 @@ TEST(AudioOutlet, CopesWithWhatAVoiceAnswers) {
     }
 }
 
+TEST(AudioOutlet, SoundIsNotLateForGoodBehindADeviceThatHasStoodStill) {
+    constexpr int kFrames = 50, kStandsStillMs = 500, kToleranceMs = 50;
+    TestAudioPipeline pipeline;
+    std::vector<int64_t> writtenAtMs;
+    pipeline.script.answer = [&] {
+        writtenAtMs.push_back(av_gettime_ms());
+        if (writtenAtMs.size() != 2) return AVVoice::kDone;
+        std::this_thread::sleep_for(std::chrono::milliseconds(kStandsStillMs));
+        return AVVoice::kTimedOut;
+    };
+    pipeline.start();
+    pipeline.play(kFrames);
+    const auto log = pipeline.finish();
+    const double leftOutMs = (kFrames - log.times.size()) * 1000.0 * kFrameSamples / kAacStereo.sampleRate;
+    EXPECT_GE(leftOutMs, kStandsStillMs - kToleranceMs);
+    EXPECT_LE(leftOutMs, writtenAtMs.at(2) - writtenAtMs.at(1) + kToleranceMs);
+}
+
 TEST(AudioOutlet, AHostThatPlaysTheSoundTakesOverFromTheDevice) {
     struct Host : AudioVoiceInterface {
         int32_t audioOpen(const AudioFormatRecord& format) override {

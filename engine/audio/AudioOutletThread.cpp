@@ -113,6 +113,7 @@ void AudioOutlet::playOut(int64_t durationMs) {
 
 void AudioOutlet::pausing(int32_t serial) {
     AV_LOGI(this, "audio stream pause start");
+    mDropPolicy.onPause();
     if (mPauseRequested) {
         if (mVoices.isPooled()) closeDevice();  // another player may use it meanwhile
         writeToVoice(pack::kPause);
@@ -330,17 +331,17 @@ int32_t AudioOutlet::writeFrame(AVBuffer& frame, const WrittenFrame& written, in
         const AudioDropPolicy::Timing timing{written.ptsMs, static_cast<int64_t>(written.durationMs),
                                              voice->getLatency(), mClock->getTime(), av_gettime_ms()};
         if (mDropPolicy.dropsInPhase(timing)) break;
-        if (mDropPolicy.skipsExpired(timing)) return voice->forceWrite(frame);
+        if (mDropPolicy.skipsExpired(timing)) return replaceOldest(frame, *voice);
 
         const int32_t result = voice->write(&frame);
         if (result == AVVoice::kAgain) {
             pausing(serial);
             continue;
         }
-        if (result == AVVoice::kTimedOut && mDropPolicy.onTimeout()) {
+        if (result == AVVoice::kTimedOut && mDropPolicy.onTimeout(timing)) {
             AV_LOGI(this, "aclock test: timeout drop buffer pts: %ld, write pts: %ld, current time: %ld",
                     timing.pts, timing.pts + timing.duration - timing.latency, timing.clock);
-            return voice->forceWrite(frame);
+            return replaceOldest(frame, *voice);
         }
         if (result == AVVoice::kDone || result == AVVoice::kKept) {
             onFrameWritten(written, *voice, serial);
@@ -352,8 +353,13 @@ int32_t AudioOutlet::writeFrame(AVBuffer& frame, const WrittenFrame& written, in
     return AVVoice::kDone;
 }
 
+int32_t AudioOutlet::replaceOldest(AVBuffer& frame, AVVoice& voice) {
+    mClockDriver.restart();  // it counts back through all that was written
+    return voice.forceWrite(frame);
+}
+
 void AudioOutlet::onFrameWritten(const WrittenFrame& written, AVVoice& voice, int32_t serial) {
-    mDropPolicy.onWritten();
+    mDropPolicy.onWritten(av_gettime_ms());
     mMetrics->setInt64Value(option::kLastVoiceWriteTime, av_gettime_wallclock_ms());
     mRun.missingAudioMs -= static_cast<int64_t>(written.durationMs);
 

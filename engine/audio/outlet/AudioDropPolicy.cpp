@@ -32,11 +32,13 @@ AudioDropPolicy::Settings AudioDropPolicy::Settings::of(AVNode& outlet) {
 
 void AudioDropPolicy::onStop() {
     mSkip = {};
+    mStandstill.reset();
     mPhase = {.isOpen = true};
 }
 
 void AudioDropPolicy::onSeek() {
     mSkip = {};
+    mStandstill.reset();
     if (mSettings.afterSeek) mPhase = {.isOpen = true};
 }
 
@@ -76,7 +78,25 @@ bool AudioDropPolicy::dropsAdaptively(const Timing& frame) {
     return drops;
 }
 
-bool AudioDropPolicy::onTimeout() {
+void AudioDropPolicy::onWritten(int64_t nowMs) {
+    mSkip.timeouts = 0;
+    if (mStandstill && !mStandstill->endMs) mStandstill->endMs = nowMs;
+}
+
+bool AudioDropPolicy::makesUp(const Timing& frame) {
+    if (!mStandstill) return false;
+    const int64_t missedMs = mStandstill->endMs.value_or(frame.now) - mStandstill->beginMs;
+    if (mStandstill->madeUpMs + frame.duration <= missedMs) {
+        mStandstill->madeUpMs += frame.duration;
+        return true;
+    }
+    if (mStandstill->endMs) mStandstill.reset();
+    return false;
+}
+
+bool AudioDropPolicy::onTimeout(const Timing& frame) {
+    if (!mStandstill) mStandstill = {.beginMs = frame.now};
+    mStandstill->madeUpMs += frame.duration;
     if (++mSkip.timeouts >= mSettings.maxTimeouts) {
         mSkip.timeouts = 0;
         return false;
@@ -87,6 +107,10 @@ bool AudioDropPolicy::onTimeout() {
 }
 
 bool AudioDropPolicy::skipsExpired(const Timing& frame) {
+    if (makesUp(frame)) {
+        ++mDropCount;
+        return true;
+    }
     if (!mSkip.isOn || !isLate(frame) || mSkip.frames >= mSettings.maxExpiredSkips) {
         mSkip = {.timeouts = mSkip.timeouts};
         return false;

@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <mutex>
+#include <optional>
 #include <string>
 
 #include "engine/player/AVNode.h"
@@ -39,15 +40,17 @@ public:
 
     // The device has taken nothing in time. True: the frame is to replace the oldest one in the voice; false:
     // that has been tried often enough.
-    bool onTimeout();
+    bool onTimeout(const Timing& frame);
     bool skipsExpired(const Timing& frame);  // after a time-out; true means the same
-    void onWritten() { mSkip.timeouts = 0; }
+    void onWritten(int64_t nowMs);
+    void onPause() { mStandstill.reset(); }
 
     int32_t dropCount() const { return mDropCount; }  // by time-outs and expiry
     std::string report() const;                       // JSON; empty unless the dropping is adaptive
 
 private:
     bool dropsAdaptively(const Timing& frame);
+    bool makesUp(const Timing& frame);
 
     const Settings mSettings;
     struct Phase {
@@ -59,6 +62,13 @@ private:
         bool isOn = false;
         int32_t frames = 0, timeouts = 0;
     } mSkip;
+    // What a device doesn't play while it stands still is left out, or the sound would stay as late.
+    struct Standstill {
+        int64_t beginMs;
+        std::optional<int64_t> endMs;
+        int64_t madeUpMs = 0;
+    };
+    std::optional<Standstill> mStandstill;
     std::atomic<int32_t> mDropCount{0};
 
     mutable std::mutex mMutex;  // guards mTotals
