@@ -408,6 +408,45 @@ TEST(Playback, RadioModeBringsThePicturesBackAlsoWhereNoKeyFrameComes) {
     }));
 }
 
+// The pictures that nobody wants are left out at the pace of the sound, which may come behind them.
+TEST(Playback, RadioModeNeverSilencesTheSound) {
+    using test::FlvTag;
+    using Edit = std::function<bool(FlvTag&, int64_t)>;
+    constexpr int64_t kTroubleEndsMs = 3000;
+    const auto isMuted = [](int64_t fromMs) -> Edit {
+        return [=](FlvTag& tag, int64_t ms) {
+            return tag.type != FlvTag::kAudio || ms < fromMs || ms >= kTroubleEndsMs;
+        };
+    };
+    const std::pair<const char*, Edit> cases[] = {
+        {"a microphone that is muted for a while", isMuted(1000)},
+    };
+    for (const auto& [name, edit] : cases) {
+        SCOPED_TRACE(name);
+        std::optional<int64_t> firstMs;
+        std::atomic<int64_t> goodSoundSentTime = 0;
+        test::LiveOrigin origin;
+        origin.setEdit([&](FlvTag& tag) {
+            if (tag.isConfiguration()) return true;
+            if (!firstMs) firstMs = tag.timeMs;
+            const int64_t ms = tag.timeMs - *firstMs;
+            if (tag.type == FlvTag::kAudio && ms > kTroubleEndsMs + 1000 && goodSoundSentTime == 0)
+                goodSoundSentTime = av_gettime_wallclock_ms();
+            return edit(tag, ms);
+        });
+        TestPlay play(origin.url("/live/h264_aac.flv"),
+                      liveOptions({{option::kLiveStreamMaxCacheSeconds, 1}}));
+        play->setRadioMode(true);
+        play.start();
+        EXPECT_TRUE(eventually([&] {
+            const auto lastHeard = Int64DynamicKey(option::kLastAudioRenderTime);
+            return goodSoundSentTime > 0 &&
+                   play->getQuery().getDynamicInt64(lastHeard, 0) > goodSoundSentTime;
+        }));
+        EXPECT_LT(play.record().count(notice::kPreBuffering), 20u);
+    }
+}
+
 TEST(Playback, EightPlayersPlayAtOnce) {
     std::vector<std::unique_ptr<test::TestWindow>> windows;
     for (int i = 0; i < 8; ++i) windows.push_back(std::make_unique<test::TestWindow>(160, 90));

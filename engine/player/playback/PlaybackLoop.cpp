@@ -308,9 +308,9 @@ void PlaybackLoop::checkBufferingNeeded() {
     if (mNode.panelInt(option::kSkipBufferingBeforeFirstFrame) == 1 && showsVideo() && !mVideo.lastPts())
         return;
 
-    if (bySound && showsVideo() && isAbsent(mAudio)) {
+    if (bySound && isAbsent(mAudio)) {  // the pictures, or in radio mode the time alone, go on without it
         mPlayInfo.soundIsMissing = true;
-        mSleepMs = 0;
+        if (showsVideo()) mSleepMs = 0;
     } else if (!levels().inputIsDone) {
         mBuffering.prepareBuffering(BufferingControl::Cause::kRanDry, lead.stream(), mNowMs);
         wakeWithin(kCachePollMs);
