@@ -21,6 +21,7 @@ constexpr int64_t kMostLostMs = 2500;
 constexpr int64_t kMostMadeUpMs = 200;  // by one picture: a key frame may be followed by none
 
 constexpr int64_t kSoundPollMs = 100;
+constexpr int64_t kSoundOnItsWayMs = 1000;  // from the cache to the ear
 // Dropping late pictures behind the decoder makes up for a short hiccup, but not for a long one, nor for a
 // decoder that is too slow.
 constexpr int64_t kLateMs = 100, kLateForMs = 1000;
@@ -97,12 +98,20 @@ bool VideoDecoder::passesOver(const AVPacket& packet) {
 // and the pictures can return in step with it.
 bool VideoDecoder::playsSoundOnly(const AVPacket& packet) {
     while (isWanted() && getIntValue(key::kRadioMode, 0) != 0) {
-        const auto clock = panel().ref<AVClock>(key::kPlayerClock);
-        const int64_t earlyMs = clock && clock->isSet() ? packet.pts - clock->getTime() : kSoundPollMs;
+        const int64_t earlyMs = aheadOfSoundMs(packet);
         if (earlyMs <= 0) return true;
         waitForWake(std::min(earlyMs, kSoundPollMs));
     }
     return false;
+}
+
+// Where the clock doesn't tell, the caches do. The sound may have yet to come, behind the packet.
+int64_t VideoDecoder::aheadOfSoundMs(const AVPacket& packet) {
+    const auto clock = panel().ref<AVClock>(key::kPlayerClock);
+    if (clock && clock->isSet() && mUpstreamPad->getIntValue(key::kTimesAgree, 0) != 0)
+        return packet.pts - clock->getTime();
+    return mUpstreamPad->getInt64Value(key::kCachedAudioMs, 0) + kSoundOnItsWayMs -
+           mUpstreamPad->getInt64Value(key::kCachedVideoMs, 0);
 }
 
 bool VideoDecoder::isTooLate(const AVPacket& packet) {

@@ -36,6 +36,7 @@ private:
     bool goesAhead(uint32_t type) const;
     int64_t timeForMoreSei(int64_t bytes);
     bool playsSoundOnly(const AVPacket& packet);
+    int64_t aheadOfSoundMs(const AVPacket& packet);
     bool isTooLate(const AVPacket& packet);
     void announce(const PictureFormat& format);
     PictureFormat format() const;

@@ -419,7 +419,13 @@ TEST(Playback, RadioModeNeverSilencesTheSound) {
         };
     };
     const std::pair<const char*, Edit> cases[] = {
-        {"a microphone that is muted for a while", isMuted(1000)},
+        {"a microphone that is muted at first", isMuted(0)},
+        {"one that is muted later", isMuted(1000)},
+        {"pictures whose time is another",
+         [](FlvTag& tag, int64_t) {
+             if (tag.type == FlvTag::kVideo) tag.timeMs += 3'600'000;
+             return true;
+         }},
     };
     for (const auto& [name, edit] : cases) {
         SCOPED_TRACE(name);
