@@ -348,6 +348,17 @@ TEST(Playback, GoesOnWithoutASoundDevice) {
     TestPlay strict(mediaPath("h264_aac.flv"), {{option::kFailWithoutAudioDevice, 1}});
     ASSERT_TRUE(strict.start().await(notice::kError));
     EXPECT_THAT(strict.record().codes(notice::kError), ElementsAre(error::kOpenDeviceFailed));
+
+    // Also when the sound is to wait for its device, and has filled the cache.
+    for (const int32_t retries : {1, 0}) {
+        SCOPED_TRACE(retries);
+        test::LiveOrigin origin;
+        TestPlay insisting(origin.url("/live/h264_aac.flv"),
+                           liveOptions({{option::kLiveStreamMaxCacheSeconds, 1},
+                                        {option::kBoundedVoiceRetry, 1},
+                                        {option::kMaxVoiceRetryCount, retries}}));
+        EXPECT_TRUE(insisting.start().awaitMorePictures(100));
+    }
 }
 
 TEST(Playback, TraitsSeePacketsTextsAndSound) {

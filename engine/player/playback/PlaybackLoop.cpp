@@ -176,7 +176,10 @@ SkipManager::Verdict PlaybackLoop::judge(StreamLane& lane, AVBuffer& frame) {
         const SkipManager::Verdict verdict = mPlayInfo.skip->update(lane.stream(), pts, mNowMs);
         if (verdict != SkipManager::kPass) return verdict;
     }
-    if (lane.isFull()) return SkipManager::kHold;
+    if (lane.isFull()) {
+        if (!isVideo && isLeftWithSound()) mPlayInfo.soundIsMissing = true;
+        return !isVideo && mPlayInfo.soundIsMissing ? SkipManager::kDrop : SkipManager::kHold;
+    }
     const SoundHold::Streams streams = streamsBeside(lane);
     const SkipManager::Verdict verdict =
         isVideo ? mSoundHold.judgePicture(pts, streams, mNowMs) : mSoundHold.judgeSound(pts, streams);
@@ -422,6 +425,12 @@ bool PlaybackLoop::isDry(StreamLane& lane) {
 
 bool PlaybackLoop::isAbsent(StreamLane& lane) {
     return isDry(lane) && mNode.mInputerPad->getIntValue(streamKey(key::kIsAbsent, lane.stream()), 0) != 0;
+}
+
+// Whether the cache is full of sound that no device takes, so that the next pictures can't come.
+bool PlaybackLoop::isLeftWithSound() {
+    return showsVideo() && isDry(mVideo) && mNode.mInputerPad->getIntValue(key::kFull, -1) == 0 &&
+           !mClock.isFollowing(kSoundDrivesForMs);
 }
 
 bool PlaybackLoop::isDrivenBySound() {

@@ -49,6 +49,7 @@ private:
     PipelineLevels levels();
     bool isDry(StreamLane& lane);     // from the formater to the lane's queue
     bool isAbsent(StreamLane& lane);  // dry, and nothing that plays now is to come
+    bool isLeftWithSound();
     bool isDrivenBySound();
     bool showsVideo();
     int64_t newestPts();
