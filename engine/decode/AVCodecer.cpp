@@ -90,20 +90,21 @@ bool FFVCodecer::decode(const AVPacket& packet, Output& output) {
     return mBackend->decode(packet, [&](AVFrame* frame) { deliver(frame, output); });
 }
 
-bool FFVCodecer::isHevc() const {
-    return mParameter->getIntValue(key::kCodecId, CodecId::kUnknown) == CodecId::kHevc;
+bool FFVCodecer::isCodec(int32_t id) const {
+    return mParameter->getIntValue(key::kCodecId, CodecId::kUnknown) == id;
 }
 
 bool FFVCodecer::canBeginAt(const AVPacket& packet) {
     if (packet.flags & AV_PKT_FLAG_KEY) return true;
     if (mFraming && mFraming->refreshLength(bytesOf(packet))) return true;
     mAwaitedMs += packet.duration;  // the time stamps may jump
-    return mAwaitedMs > kLongestGroupMs && isHevc();
+    return mAwaitedMs > kLongestGroupMs && (isCodec(CodecId::kHevc) || isCodec(CodecId::kH264));
 }
 
 bool FFVCodecer::decodeFirst(const AVPacket& packet, Output& output) {
     mHasBegun = true;
-    if (isHevc() && mFraming && !mFraming->isRandomAccess(bytesOf(packet))) {
+    mBackend->showUnfinished(mAwaitedMs > kLongestGroupMs);
+    if (isCodec(CodecId::kHevc) && mFraming && !mFraming->isRandomAccess(bytesOf(packet))) {
         mIsSettled = false;  // our decoder needs a key frame
         mUnfinished = std::min(mFraming->refreshLength(bytesOf(packet)).value_or(0), kLongestRefresh);
     }

@@ -60,7 +60,7 @@ private:
 
 // Software decoding. It begins at a key frame, whose picture comes at once. Where an encoder refreshes the
 // picture piece by piece instead, it begins with a refresh, whose pictures are shown once they are whole. In
-// H.265 it can do without such a mark, since not all encoders set it.
+// H.264 and H.265 it can do without such a mark, since not all encoders set it.
 class FFVCodecer : public AVCodecer {
 public:
     explicit FFVCodecer(int32_t ownerKind) : AVCodecer(node::kVideoDecoder, ownerKind) {}
@@ -77,7 +77,7 @@ protected:
 private:
     bool openBackend();
     bool hasNewFormat(const AVPacket& keyFrame);
-    bool isHevc() const;
+    bool isCodec(int32_t id) const;
     bool decodeFirst(const AVPacket& packet, Output& output);
     void deliver(AVFrame* frame, Output& output);
 

@@ -397,21 +397,26 @@ TEST(AVCodecer, FindsKeyFramesThatTheMuxerHasNotMarked) {
 }
 
 // Its encoder refreshes the picture piece by piece, and may mark where it begins to.
-TEST(FFVCodecer, BeginsInH265AlsoWhereNoKeyFrameComes) {
-    const std::string refreshOf10 = "\0\0\0\7\x4E\1\6\2\x0A\x50\x80"s;
-    test::FlvFile file = test::FlvFile::parse(test::readFile(TEST_MEDIA_DIR "/hevc_aac_codec_id_12.flv"));
-    std::erase_if(file.tags, [](const test::FlvTag& tag) { return tag.isKeyFrame(); });
-    for (test::FlvTag& tag : file.tags) tag.timeMs *= 4;
+TEST(FFVCodecer, BeginsAlsoWhereNoKeyFrameComes) {
     test::LiveOrigin origin;
-    origin.addFile("unmarked.flv", file.bytes());
+    test::FlvFile file;
+    for (const char* name : {"/h264_aac.flv", "/hevc_aac_codec_id_12.flv"}) {
+        SCOPED_TRACE(name);
+        file = test::FlvFile::parse(test::readFile(TEST_MEDIA_DIR + std::string(name)));
+        std::erase_if(file.tags, [](const test::FlvTag& tag) { return tag.isKeyFrame(); });
+        for (test::FlvTag& tag : file.tags) tag.timeMs *= 4;
+        origin.addFile("unmarked.flv", file.bytes());
+        const Decoding unmarked(origin.url("/file/unmarked.flv"));
+        ASSERT_FALSE(unmarked.videoTimes.empty());
+        EXPECT_GT(unmarked.videoTimes.front(), 11'000);
+        EXPECT_LT(unmarked.videoTimes.front(), 15'000);
+    }
+
+    const std::string refreshOf10 = "\0\0\0\7\x4E\1\6\2\x0A\x50\x80"s;  // in H.265
     for (test::FlvTag& tag : file.tags)
         if (tag.type == test::FlvTag::kVideo && tag.timeMs == 3200) tag.body.insert(5, refreshOf10);
     origin.addFile("marked.flv", file.bytes());
-
-    const Decoding unmarked(origin.url("/file/unmarked.flv")), marked(origin.url("/file/marked.flv"));
-    ASSERT_FALSE(unmarked.videoTimes.empty());
-    EXPECT_GT(unmarked.videoTimes.front(), 11'000);
-    EXPECT_LT(unmarked.videoTimes.front(), 15'000);
+    const Decoding marked(origin.url("/file/marked.flv"));
     ASSERT_FALSE(marked.videoTimes.empty());
     EXPECT_NEAR(marked.videoTimes.front(), 3200 + 10 * 160, 1000) << marked.packetsForFirstPicture;
 }

@@ -37,6 +37,8 @@ public:
     virtual bool decodeFirst(const AVPacket& packet, const FrameHandler& onFrame) = 0;
     virtual void drain(const FrameHandler& onFrame) = 0;  // only flush() may follow
     virtual void flush() = 0;
+    // Whether pictures are handed out that refer to missing ones, where the decoder would hide them.
+    virtual void showUnfinished(bool /*shows*/) {}
 
     virtual int32_t profile() const { return 0; }
 };

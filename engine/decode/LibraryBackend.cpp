@@ -38,6 +38,10 @@ public:
     bool decodeFirst(const AVPacket& packet, const FrameHandler& onFrame) override;
     void drain(const FrameHandler& onFrame) override { send(nullptr, onFrame); }
     void flush() override { avcodec_flush_buffers(mContext.get()); }
+    void showUnfinished(bool shows) override {
+        mContext->flags &= ~AV_CODEC_FLAG_OUTPUT_CORRUPT;
+        if (shows) mContext->flags |= AV_CODEC_FLAG_OUTPUT_CORRUPT;
+    }
 
 private:
     bool send(const AVPacket* packet, const FrameHandler& onFrame);
@@ -74,6 +78,7 @@ LibraryBackend::LibraryBackend(const AVCodec& codec, AVBuffer& parameter) : mCod
 bool LibraryBackend::open(int threads) {
     ContextPtr context(avcodec_alloc_context3(&mCodec));
     if (!context || avcodec_parameters_to_context(context.get(), mParameters.get()) < 0) return false;
+    if (mContext) context->flags = mContext->flags;
     context->pkt_timebase = {1, 1000};
     context->max_pixels = kMaxPixels;
     context->thread_count = threads;
