@@ -80,7 +80,8 @@ bool RenderController::followsPlayerClock(int64_t pts, int64_t nowMs) {
 
     const int64_t step = pts - *mRun.lastPts;
     const bool isStray = isOvertaken(pts, mOwnClock.getTime(nowMs));
-    if ((step < -kJumpMs || (step > kLongestPictureMs && !mTimesAgree) || isStray) &&
+    const int64_t longestStepMs = mRun.followsGap ? kJumpMs : kLongestPictureMs;
+    if ((step < -kJumpMs || (step > longestStepMs && !mTimesAgree) || isStray) &&
         mRun.jumpHandledForPts != pts) {
         mRun.jumpHandledForPts = pts;
         mRun.apartSinceMs.reset();
@@ -117,6 +118,7 @@ RenderController::Decision RenderController::finish(Decision::Action action, int
         mRun.offsetToSoundMs = pts - mPlayerClock.getTime(nowMs);
     }
     mRun.lastPts = pts;
+    mRun.followsGap = false;
     mRun.dropsInARow = action == Decision::kDrop ? mRun.dropsInARow + 1 : 0;
     return {action};
 }

@@ -29,6 +29,7 @@ public:
 
     void restart() { mRun = {}; }  // the next picture is shown at once
     bool hasStarted() const { return mRun.lastPts.has_value(); }
+    void noteGap() { mRun.followsGap = true; }  // pictures before the next one were left out
     // What the newest packets tell: whether the stamps of pictures and sound are one time that goes on
     // without a jump, and the time of the newest picture. While they agree, a picture may be late, or early
     // by a gap in the stream, but is not unrelated to the sound.
@@ -71,6 +72,7 @@ private:
         std::optional<int64_t> apartSinceMs, clockAwaitedSinceMs;
         std::optional<int64_t> offsetToSoundMs;
         int32_t dropsInARow = 0;
+        bool followsGap = false;
         int64_t costMs = 0;  // of the last picture shown
     } mRun;
 };

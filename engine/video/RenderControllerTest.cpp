@@ -144,6 +144,18 @@ TEST(RenderController, KeepsItsOwnPaceWithoutFittingSound) {
     EXPECT_LE(wavering.run().longestStandMs, 200);
 }
 
+TEST(RenderController, WaitsForNoPicturesThatWereLeftOut) {
+    constexpr int64_t kLeftOutMs = 5000, kOtherTimeMs = 3'600'000;
+    AVClock sound, player, own;
+    RenderController controller(player, own, Playback().settings);
+    controller.setReceived(false, kLeftOutMs);
+    sound.setTime(kOtherTimeMs, 0);
+    player.follow(sound, 0);
+    EXPECT_EQ(controller.decide(0, RenderController::kNone, 0).action, RenderController::Decision::kShow);
+    controller.noteGap();
+    EXPECT_LE(controller.decide(kLeftOutMs, RenderController::kNone, kFrameMs).waitMs, kFrameMs);
+}
+
 TEST(RenderController, WaitsForNoTimeThatWontCome) {
     Playback stray;  // one of the first pictures, for which a stamp is still believed
     stray.timesAgreeAt = always;

@@ -151,8 +151,10 @@ int VideoOutlet::process() {
             mHoldsPicture = false;
             buffer->release();
         } else {
-            if (packCode(*buffer) == pack::kRadioMode) mGapExcused = true;  // pictures are wanted again
-            if (packCode(*buffer) == pack::kFlush) mRun.lastPts.reset();
+            const int32_t code = packCode(*buffer);
+            if (code == pack::kRadioMode) mGapExcused = true;  // pictures are wanted again
+            if (code == pack::kFlush) mRun.lastPts.reset();
+            if (code == pack::kRadioMode || code == pack::kFlush) controller.noteGap();
             checkBuffer(buffer);
             takeFormat();
         }
