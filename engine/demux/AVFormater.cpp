@@ -240,11 +240,12 @@ void AVFormater::compareTracks(Run& run, const FormaterTrack& track, int64_t dts
 // A video decoder that has stood still, or is too slow, must not let the sound run dry behind its packets.
 bool AVFormater::dropsLateVideo(Run& run) {
     const auto clock = panel().ref<AVClock>(key::kPlayerClock);
-    if (!clock || !clock->isSet() || !mTimesAgree || panelInt(option::kSetFramesDrop) <= 0) return false;
+    if (!clock || !clock->isSet() || clock->isPaused() || panelInt(option::kSetFramesDrop) <= 0) return false;
     if (mVideo.queue.count() == 0 || mAudio.queue.durationMs() >= kLateVideoMs) return false;
-    const int64_t timeMs = clock->getTime();
-    if (mVideo.newestPts - mVideo.queue.durationMs() > timeMs - kLateVideoMs) return false;
-    if (mVideo.queue.goOnNear(timeMs)) return true;
+    if (const int64_t timeMs = clock->getTime(); mTimesAgree) {
+        if (mVideo.newestPts - mVideo.queue.durationMs() > timeMs - kLateVideoMs) return false;
+        if (mVideo.queue.goOnNear(timeMs)) return true;
+    }
     mVideo.queue.dropOlderThan(run.serial + 1);
     mVideo.queue.push(new AVCtlPack1(pack::kFlush, key::kSerial, run.serial));
     return true;

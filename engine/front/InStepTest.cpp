@@ -248,9 +248,15 @@ TEST(InStep, AfterTheWindowHasBeenStuckAlsoWithoutKeyFrames) {
 TEST(InStep, SoundGoesOnWhileTheWindowIsStuck) {
     Recording recording(
         {}, [](FlvTag& tag, int64_t ms) { return tag.type != FlvTag::kAudio || ms % 1000 >= 300; });
-    ASSERT_TRUE(recording.awaitPictureOf(1000));
-    recording.isWindowStuck = true;
-    EXPECT_TRUE(recording.isHeardFor(5000));
+    Recording ofOtherTimes({{option::kLiveStreamMaxCacheSeconds, 2}}, [](FlvTag& tag, int64_t) {
+        if (tag.type == FlvTag::kVideo) tag.timeMs += 3'600'000;
+        return true;
+    });
+    for (Recording* each : {&recording, &ofOtherTimes}) {
+        ASSERT_TRUE(each->awaitPictureOf(1000));
+        each->isWindowStuck = true;
+        EXPECT_TRUE(each->isHeardFor(5000));
+    }
 }
 
 TEST(InStep, WithoutWaitingForAFirstPictureFromTheFuture) {
