@@ -99,7 +99,9 @@ void PlayControl::resume() {
 void PlayControl::stop(const char* callApi) {
     assert(mPlayer.thread.isCurrent());
     if (mPlayer.play.userPlayed) return doStop(true, callApi);
-    mPlayer.play.pendingResolutionSwitchReport = false;  // the next play isn't the one it was meant for
+    // The next play isn't the one that these were meant for.
+    mPlayer.play.pendingResolutionSwitchReport = false;
+    if (std::exchange(mPlayer.play.wasRefused, false)) mPlayer.cropAreas.reset();
     TESSEL_LOGD(mPlayer.id, "player is not playing, callApi: %s", callApi);
 }
 
@@ -162,6 +164,7 @@ bool PlayControl::mayOpen(bool callByUser, int64_t timeMs) {
     if (!mPlayer.streamInfo().hasAnyStream()) {
         const OrvaneError error(OrvaneErrorCodeStream, "streamData is invalid");
         if (callByUser) {  // no play has begun
+            mPlayer.play.wasRefused = true;
             TESSEL_LOGE(mPlayer.id, "%s", error.errorMsg);
             mPlayer.observer->onError(mPlayer.owner, error);
         } else {

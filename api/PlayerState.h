@@ -110,6 +110,7 @@ struct PlayState {
 
     std::string vvSessionId;
     bool userPlayed = false;  // nothing is opened without it
+    bool wasRefused = false;  // there was nothing to play
     bool showedFirstFrame = false;
 
     bool paused = false;

@@ -166,6 +166,12 @@ constexpr const char* kStallRules = R"({"lineSwitchInStall": {"enable": 1, "peri
 const std::vector<Case> UsedPlayer::kCases = {
     {"Playing", [](UsedPlayer& t) { t.playFirst("{}"); }},
 
+    {"ARefusedPlay",
+     [](UsedPlayer& t) {
+         t.player->play();  // without a stream
+         t.player->setVideoCropArea({0, 0, 0.5F, 0.5F}, OrvaneCropTypeVideo);
+     }},
+
     // May it take the other line?
     {"ASettingThatForbidsTheOtherLine",
      [](UsedPlayer& t) { t.playFirst(R"({"MainBackupSwitch": {"Enabled": 0}})"); }, "{}", kFromMain},
