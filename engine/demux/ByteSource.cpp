@@ -143,10 +143,11 @@ public:
 
 private:
     int64_t readSome(std::span<uint8_t> out) override {
+        constexpr int kLookEveryMs = 100;  // when the interrupter has no descriptor
         while (!mContext.interrupter.isSet()) {
             // Before the writer has come, a read would find the end.
             pollfd waits[] = {{mPipe, POLLIN, 0}, {mContext.interrupter.descriptor(), POLLIN, 0}};
-            if (poll(waits, std::size(waits), -1) <= 0 || waits[0].revents == 0) continue;
+            if (poll(waits, std::size(waits), kLookEveryMs) <= 0 || waits[0].revents == 0) continue;
             const ssize_t count = ::read(mPipe, out.data(), out.size());
             if (count >= 0) return count;
             if (errno != EAGAIN && errno != EINTR) return mapFFErrorCode(AVERROR(errno));
