@@ -207,6 +207,7 @@ SoundHold::Streams PlaybackLoop::streamsBeside(StreamLane& lane) {
             .lastPicturePts = mVideo.lastPts(),
             .nextPicturePts = showsVideo() ? mVideo.nextPts() : std::nullopt,
             .newestPts = mNode.mInputerPad->getInt64Value(newestKey, 0),
+            .newestSoundPts = mNode.mInputerPad->getInt64Value(key::kNewestAudioPts, 0),
             .reachedPts = newestPts(),
             .soundCachedMs = now.audio.cachedMs,
             .picturesCachedMs = now.video.cachedMs - mVideo.queuedMs(),
@@ -224,7 +225,7 @@ void PlaybackLoop::haltSound(int64_t forMs) {
 }
 
 void PlaybackLoop::checkSoundHeld() {
-    const int64_t leftMs = mSoundHold.leftMs();
+    const int64_t leftMs = mSoundHold.leftMs(mNode.mInputerPad->getInt64Value(key::kNewestAudioPts, 0));
     if (!showsVideo() || leftMs == 0) {
         mSoundHold.release();
         mSleepMs = 0;

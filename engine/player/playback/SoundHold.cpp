@@ -25,6 +25,11 @@ bool SoundHold::isRelated(int64_t pts, const Streams& streams) const {
            pts <= streams.reachedPts + *streams.unrelatedMs;
 }
 
+// Sound from the future takes the clock along for a moment. Pictures that are late beside it are none.
+bool SoundHold::isSoundStray(const Streams& streams) const {
+    return mClock.getTime() > streams.newestSoundPts + kStrayMs;
+}
+
 // From the clock to the newest one, if that is the next.
 int64_t SoundHold::picturesInHandMs(int64_t pts, const Streams& streams) const {
     return pts + streams.picturesCachedMs - mClock.getTime();
@@ -77,7 +82,7 @@ SoundHold::Verdict SoundHold::judgePicture(int64_t pts, const Streams& streams, 
 // Near the live edge decoded pictures come later than the sound that belongs to them. It then stands until
 // enough of them are in hand.
 SoundHold::Verdict SoundHold::joinPictures(int64_t pts, const Streams& streams) {
-    if (!isRelated(pts, streams) || isStray(pts, streams)) return SkipManager::kPass;
+    if (!isRelated(pts, streams) || isStray(pts, streams) || isSoundStray(streams)) return SkipManager::kPass;
     const int64_t earlyMs = pts - mClock.getTime(), inHandMs = picturesInHandMs(pts, streams);
     if (earlyMs > kSoundLeadMs) return SkipManager::kHold;
     if (inHandMs < kPicturesInHandMs && !streams.inputIsDone) {
@@ -96,6 +101,7 @@ bool SoundHold::isLateForGood(int64_t pts, const Streams& streams, int64_t nowMs
     const int64_t sinceHoldMs = pts - mRun.heldForPts.value_or(pts - 1);
     const bool isNewTime = sinceHoldMs > 0 || sinceHoldMs < -kMaxReorderingMs;
     const bool isLate = streams.soundDrives && !isHolding() && isRelated(pts, streams) && isNewTime &&
+                        !isSoundStray(streams) &&
                         picturesInHandMs(pts, streams) < -kOutOfStepMs &&
                         streams.reachedPts < mClock.getTime() + kPicturesInHandMs;
     if (!isLate) {
@@ -118,7 +124,8 @@ void SoundHold::hold(int64_t pts, const Streams& streams) {
     mClock.setTime(soundPts - backMs);
 }
 
-int64_t SoundHold::leftMs() const {
+int64_t SoundHold::leftMs(int64_t newestSoundPts) const {
+    if (*mRun.heldAtPts > newestSoundPts + kStrayMs) return 0;
     const int64_t leftMs = *mRun.heldAtPts - mClock.getTime();
     // Pictures whose time jumps back take the clock along, and it may not get there again.
     return leftMs > mRun.heldForMs + kOutOfStepMs ? 0 : std::max<int64_t>(leftMs, 0);

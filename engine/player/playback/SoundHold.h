@@ -21,6 +21,7 @@ public:
         std::optional<int64_t> lastSoundPts, lastPicturePts;  // passed on
         std::optional<int64_t> nextPicturePts;                // or the last one's; none while none are wanted
         int64_t newestPts = 0;                                // received of the frame's own stream
+        int64_t newestSoundPts = 0;
         int64_t reachedPts = 0;                               // by all of them
         int64_t soundCachedMs = 0, picturesCachedMs = 0;      // not passed on
         bool picturesCanCome = false, inputIsDone = false;
@@ -40,12 +41,13 @@ public:
     bool isEarly(int64_t pts, const Streams& streams) const;
 
     bool isHolding() const { return mRun.heldAtPts.has_value(); }
-    int64_t leftMs() const;  // 0 when it is over
+    int64_t leftMs(int64_t newestSoundPts) const;  // 0 when it is over
     void release();
     void restart();  // after a seek
 
 private:
     bool isRelated(int64_t pts, const Streams& streams) const;
+    bool isSoundStray(const Streams& streams) const;
     int64_t picturesInHandMs(int64_t pts, const Streams& streams) const;
     bool hasWaited(int64_t pts, const Streams& streams);
     Verdict joinPictures(int64_t pts, const Streams& streams);

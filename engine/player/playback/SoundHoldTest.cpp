@@ -9,7 +9,7 @@ namespace {
 struct Playback {
     Playback() {
         clock.pause();
-        streams.newestPts = 100'000;
+        streams.newestPts = streams.newestSoundPts = 100'000;
         streams.picturesCanCome = streams.soundDrives = true;
         streams.unrelatedMs = 10'000;
     }
@@ -37,7 +37,21 @@ TEST(SoundHold, StandsUntilLatePicturesHaveGotThere) {
         EXPECT_EQ(playback.haltedForMs, 2020);
         EXPECT_EQ(playback.clock.getTime(), 2980) << "back to the pictures";
         playback.clock.setTime(clockMs);
-        EXPECT_EQ(playback.hold.leftMs() > 0, goesOn);
+        EXPECT_EQ(playback.hold.leftMs(playback.streams.newestSoundPts) > 0, goesOn);
+    }
+}
+
+TEST(SoundHold, StandsForNoPicturesThatAreLateBesideSoundFromTheFuture) {
+    for (const bool isKnownAtOnce : {true, false}) {
+        SCOPED_TRACE(isKnownAtOnce);
+        Playback playback;
+        playback.clock.setTime(9000);
+        playback.streams.lastSoundPts = 9200;
+        playback.streams.lastPicturePts = playback.streams.reachedPts = 3000;
+        if (isKnownAtOnce) playback.streams.newestSoundPts = 3500;
+        for (int i = 0; i < 2; ++i) playback.hold.judgePicture(3040 + i, playback.streams, 600 * i);
+        EXPECT_EQ(playback.hold.isHolding(), !isKnownAtOnce);
+        if (playback.hold.isHolding()) EXPECT_EQ(playback.hold.leftMs(3500), 0);
     }
 }
 
