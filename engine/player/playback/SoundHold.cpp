@@ -42,6 +42,10 @@ SoundHold::Verdict SoundHold::judgeSound(int64_t pts, const Streams& streams) {
         const int64_t lateMs = mClock.getTime() - pts;
         if (lateMs > 0 && lateMs < streams.soundCachedMs) return SkipManager::kDrop;
     }
+    // Stray sound from the future would take the time along.
+    if (isStray(pts, streams) && streams.nextPicturePts && streams.unrelatedMs &&
+        pts - *streams.nextPicturePts > kMaxReorderingMs)
+        return SkipManager::kDrop;
     if (!isEarly(pts, streams) || hasWaited(pts, streams)) return SkipManager::kPass;
     return isStray(pts, streams) ? SkipManager::kDrop : SkipManager::kHold;
 }

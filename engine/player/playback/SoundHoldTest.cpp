@@ -55,6 +55,18 @@ TEST(SoundHold, StandsForNoPicturesThatAreLateBesideSoundFromTheFuture) {
     }
 }
 
+TEST(SoundHold, LeavesOutSoundFromTheFutureOnceTheRightOneHasCome) {
+    Playback playback;
+    playback.clock.setTime(9000);
+    playback.streams.lastSoundPts = 9000;
+    playback.streams.lastPicturePts = playback.streams.nextPicturePts = 3000;
+    EXPECT_EQ(playback.hold.judgeSound(9020, playback.streams), SkipManager::kPass);
+    playback.streams.newestPts = 3500;
+    EXPECT_EQ(playback.hold.judgeSound(9020, playback.streams), SkipManager::kDrop);
+    playback.streams.nextPicturePts = 8900;  // the stream's time has begun anew behind both
+    EXPECT_EQ(playback.hold.judgeSound(9020, playback.streams), SkipManager::kPass);
+}
+
 TEST(SoundHold, StandsAgainUnlessThePicturesTimeStands) {
     const std::pair<int64_t, bool> cases[] = {{5000, true}, {4000, false}, {0, true}};  // after a restart
     for (const auto& [secondPts, isHeldAgain] : cases) {
