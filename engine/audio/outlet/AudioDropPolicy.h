@@ -65,7 +65,7 @@ private:
     // What a device doesn't play while it stands still is left out, or the sound would stay as late.
     struct Standstill {
         int64_t beginMs;
-        std::optional<int64_t> endMs;
+        std::optional<int64_t> endMs{};
         int64_t madeUpMs = 0;
     };
     std::optional<Standstill> mStandstill;

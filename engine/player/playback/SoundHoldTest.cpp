@@ -51,7 +51,7 @@ TEST(SoundHold, StandsForNoPicturesThatAreLateBesideSoundFromTheFuture) {
         if (isKnownAtOnce) playback.streams.newestSoundPts = 3500;
         for (int i = 0; i < 2; ++i) playback.hold.judgePicture(3040 + i, playback.streams, 600 * i);
         EXPECT_EQ(playback.hold.isHolding(), !isKnownAtOnce);
-        if (playback.hold.isHolding()) EXPECT_EQ(playback.hold.leftMs(3500), 0);
+        EXPECT_TRUE(!playback.hold.isHolding() || playback.hold.leftMs(3500) == 0);
     }
 }
 
