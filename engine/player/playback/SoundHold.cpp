@@ -10,6 +10,7 @@ namespace {
 
 constexpr int64_t kSoundGapMs = 200;
 constexpr int64_t kStrayMs = 200;
+constexpr int64_t kFarAheadMs = 1000;
 constexpr int64_t kLaneLeadMs = 300;
 constexpr int64_t kMaxReorderingMs = 1000;
 constexpr int64_t kOutOfStepMs = 100, kOutOfStepForMs = 500;
@@ -44,7 +45,7 @@ SoundHold::Verdict SoundHold::judgeSound(int64_t pts, const Streams& streams) {
     }
     // Stray sound from the future would take the time along.
     if (isStray(pts, streams) && streams.nextPicturePts && streams.unrelatedMs &&
-        pts - *streams.nextPicturePts > kMaxReorderingMs)
+        pts - *streams.nextPicturePts > kFarAheadMs)
         return SkipManager::kDrop;
     if (!isEarly(pts, streams) || hasWaited(pts, streams)) return SkipManager::kPass;
     return isStray(pts, streams) ? SkipManager::kDrop : SkipManager::kHold;
@@ -105,8 +106,7 @@ bool SoundHold::isLateForGood(int64_t pts, const Streams& streams, int64_t nowMs
     const int64_t sinceHoldMs = pts - mRun.heldForPts.value_or(pts - 1);
     const bool isNewTime = sinceHoldMs > 0 || sinceHoldMs < -kMaxReorderingMs;
     const bool isLate = streams.soundDrives && !isHolding() && isRelated(pts, streams) && isNewTime &&
-                        !isSoundStray(streams) &&
-                        picturesInHandMs(pts, streams) < -kOutOfStepMs &&
+                        !isSoundStray(streams) && picturesInHandMs(pts, streams) < -kOutOfStepMs &&
                         streams.reachedPts < mClock.getTime() + kPicturesInHandMs;
     if (!isLate) {
         mRun.picturesLateSinceMs.reset();

@@ -22,8 +22,8 @@ public:
         std::optional<int64_t> nextPicturePts;                // or the last one's; none while none are wanted
         int64_t newestPts = 0;                                // received of the frame's own stream
         int64_t newestSoundPts = 0;
-        int64_t reachedPts = 0;                               // by all of them
-        int64_t soundCachedMs = 0, picturesCachedMs = 0;      // not passed on
+        int64_t reachedPts = 0;                           // by all of them
+        int64_t soundCachedMs = 0, picturesCachedMs = 0;  // not passed on
         bool picturesCanCome = false, inputIsDone = false;
         bool soundDrives = false;            // the clock
         std::optional<int64_t> unrelatedMs;  // the distance of other times; none: nothing is to keep step
