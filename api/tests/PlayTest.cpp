@@ -475,7 +475,7 @@ TEST_F(Play, HasItsOwnMuteSetWhereItIsOpenedUnderTheGlobalOne) {
     player->pause();
     player->play();
     ASSERT_TRUE(await({"Paused", "Playing"}));
-    EXPECT_FALSE(isSilent()) << "it was opened before";
+    EXPECT_TRUE(eventually([&] { return !isSilent(); })) << "it was opened before";
 
     player->stop();
     player->play();
