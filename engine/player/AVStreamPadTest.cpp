@@ -104,6 +104,7 @@ TEST(Pads, AReadFromANodeThatLeavesMeanwhileGoesToTheNextOne) {
     struct Leaving final : TestNode {
         int32_t read(AVBuffer**, uint32_t) override {
             output()->getLinkedPad()->relink(input()->getLinkedPad(), true);
+            output()->deactivate();
             return -1;
         }
     };
