@@ -207,7 +207,7 @@ SoundHold::Streams PlaybackLoop::streamsBeside(StreamLane& lane) {
             .lastPicturePts = mVideo.lastPts(),
             .nextPicturePts = showsVideo() ? mVideo.nextPts() : std::nullopt,
             .newestPts = mNode.mInputerPad->getInt64Value(newestKey, 0),
-            .newestSoundPts = mNode.mInputerPad->getInt64Value(key::kNewestAudioPts, 0),
+            .newestSoundPts = newestSoundPts(),
             .reachedPts = newestPts(),
             .soundCachedMs = now.audio.cachedMs,
             .picturesCachedMs = now.video.cachedMs - mVideo.queuedMs(),
@@ -225,7 +225,7 @@ void PlaybackLoop::haltSound(int64_t forMs) {
 }
 
 void PlaybackLoop::checkSoundHeld() {
-    const int64_t leftMs = mSoundHold.leftMs(mNode.mInputerPad->getInt64Value(key::kNewestAudioPts, 0));
+    const int64_t leftMs = mSoundHold.leftMs(newestSoundPts());
     if (!showsVideo() || leftMs == 0) {
         mSoundHold.release();
         mSleepMs = 0;
@@ -443,5 +443,7 @@ bool PlaybackLoop::showsVideo() {
 }
 
 int64_t PlaybackLoop::newestPts() { return mNode.mInputerPad->getInt64Value(key::kReachedPts, -1); }
+
+int64_t PlaybackLoop::newestSoundPts() { return mNode.mInputerPad->getInt64Value(key::kNewestAudioPts, 0); }
 
 }  // namespace com::zq::qxm::player

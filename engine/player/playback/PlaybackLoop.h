@@ -53,6 +53,7 @@ private:
     bool isDrivenBySound();
     bool showsVideo();
     int64_t newestPts();
+    int64_t newestSoundPts();
     void wakeWithin(int64_t ms) { mSleepMs = std::min(mSleepMs, std::max<int64_t>(ms, 1)); }
 
     AVBasePlayer& mNode;

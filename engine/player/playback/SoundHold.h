@@ -20,10 +20,9 @@ public:
     struct Streams {
         std::optional<int64_t> lastSoundPts, lastPicturePts;  // passed on
         std::optional<int64_t> nextPicturePts;                // or the last one's; none while none are wanted
-        int64_t newestPts = 0;                                // received of the frame's own stream
-        int64_t newestSoundPts = 0;
-        int64_t reachedPts = 0;                           // by all of them
-        int64_t soundCachedMs = 0, picturesCachedMs = 0;  // not passed on
+        int64_t newestPts = 0, newestSoundPts = 0;            // received: of the frame's stream, of the sound
+        int64_t reachedPts = 0;                               // by all of them
+        int64_t soundCachedMs = 0, picturesCachedMs = 0;      // not passed on
         bool picturesCanCome = false, inputIsDone = false;
         bool soundDrives = false;            // the clock
         std::optional<int64_t> unrelatedMs;  // the distance of other times; none: nothing is to keep step
