@@ -303,6 +303,8 @@ void HttpStream::Transfer::setCallbacks() {
             if (self->mBody.size() > kMaxWaitingBytes) return 0;
             self->mBody.insert(self->mBody.end(), bytes, bytes + size);
             self->mObserver.onHttpBytes(size);
+            // Else libcurl would go on while the socket has more, for megabytes.
+            curl_easy_pause(self->mEasy.get(), CURLPAUSE_RECV);
             return size;
         });
 }
@@ -326,6 +328,10 @@ bool HttpStream::Transfer::addHeader(std::string_view line) {
 
 void HttpStream::Transfer::perform() {
     int count = 0;
+    // This hands over the rest of what it has read.
+    if (mPhase == Phase::kBody) mResult = curl_easy_pause(mEasy.get(), CURLPAUSE_CONT);
+    mIsDone = mResult != CURLE_OK;
+    if (mIsDone) return;
     curl_multi_perform(mMulti.get(), &count);
     const CURLMsg* message = curl_multi_info_read(mMulti.get(), &count);
     if (!message || message->msg != CURLMSG_DONE) return;

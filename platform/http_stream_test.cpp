@@ -115,6 +115,18 @@ TEST_F(HttpStreamTest, FollowsARelativeRedirectAndReportsTheStepsOfBothRequests)
     EXPECT_EQ(steps, expected);
 }
 
+TEST_F(HttpStreamTest, LeavesTheSocketWhatItsReaderDoesNotNeedYet) {
+    origin.addFile("a", std::string(64 << 20, 'a'));
+    ASSERT_TRUE(stream.open(origin.url("/file/a")));
+    std::vector<uint8_t> bytes(16 << 20);
+    int64_t most = 0;
+    while (const int64_t count = stream.read(bytes)) {
+        ASSERT_GT(count, 0);
+        most = std::max(most, count);
+    }
+    EXPECT_LE(most, 64 << 10);
+}
+
 TEST_F(HttpStreamTest, FindsTheAddressOfAHostThatIsAlive) {
     const std::string silent = "127.0.0.8", alsoSilent = "127.0.0.9", refusing = "127.0.0.10";
     const test::BlackHole holes[] = {{silent, origin.port()}, {alsoSilent, origin.port()}};
