@@ -204,10 +204,10 @@ void EngineNotices::feedReports(int32_t what, int64_t value) {
             return logger.onFormaterAVDiff(static_cast<int32_t>(value));
         case notice::kAVOutSyncStart:
             mPlayer.lockReport()->play.avOutSync.startTime = TesselTime::currentTimeMs();
-            mPlayer.lockReport()->play.avOutSync.startPts = value;
+            mPlayer.lockReport()->play.avOutSync.startPts = static_cast<uint32_t>(value);
             return;
         case notice::kAVOutSyncEnd:
-            return onOutOfSyncEnd(value);
+            return onOutOfSyncEnd(static_cast<uint32_t>(value));
         case notice::kSilenceDetected:
             ++mPlayer.lockReport()->interval.silenceDetectedCount;
             return;

@@ -63,6 +63,24 @@ INSTANTIATE_TEST_SUITE_P(
         Source{"ClockRunsSlow", {.clockRate = 0.95}}),
     [](const auto& info) { return info.param.name; });
 
+class OldPublisher : public PlayerTest, public testing::WithParamInterface<int64_t> {};
+
+TEST_P(OldPublisher, PlaysAndIsReportedAsAYoungOne) {
+    origin.shiftTimestamps(GetParam());
+    const auto cameraIsOff = [](const test::FlvTag& tag) {
+        return tag.type != tag.kVideo || tag.isConfiguration();
+    };
+    origin.setEdit(cameraIsOff);
+    playSample(R"({"PlayingIntervalMs": 2000})");
+    ASSERT_TRUE(await({"audio true", "Playing"}));
+    origin.setEdit([](test::FlvTag&) { return true; });
+    ASSERT_TRUE(await({"video true", "event playing", "event playing"}));
+    EXPECT_GT(journal->events("playing").back().getLong("video_rate"), 0);
+}
+
+INSTANTIATE_TEST_SUITE_P(LongPlay, OldPublisher,
+                         testing::Values((1LL << 31) - 2000, 1LL << 31, (1LL << 32) - 2000));
+
 TEST_F(LongPlay, CountsBytesBeyond32Bits) {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
     GTEST_SKIP() << "takes minutes with a sanitizer";

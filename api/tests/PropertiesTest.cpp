@@ -128,12 +128,13 @@ TEST_F(Properties, TakeTextsThatAreNoUtf8) {
 TEST_F(Properties, CountOnlyLongTimesOutOfStep) {
     playSample(R"({"NoSyncReportMinDuration": 500})");
     ASSERT_TRUE(await({"Playing"}));
-    for (const int64_t lengthMs : {500, 501}) {
-        engineSays(notice::kAVOutSyncStart, 1'000'000);
-        engineSays(notice::kAVOutSyncEnd, 1'000'000 + lengthMs);
-    }
+    for (const uint32_t startPts : {1'000'000u, 3'000'000'000u})
+        for (const int lengthMs : {500, 501}) {
+            engineSays(notice::kAVOutSyncStart, static_cast<int32_t>(startPts));
+            engineSays(notice::kAVOutSyncEnd, static_cast<int32_t>(startPts + lengthMs));
+        }
     EXPECT_THAT(stopAndReport().getString("av_out_sync_info"),
-                AllOf(HasSubstr("1000501"), Not(HasSubstr("1000500"))));
+                AllOf(HasSubstr("1000501"), HasSubstr("3000000501"), Not(HasSubstr("000500"))));
 }
 
 TEST(CrossTalk, IsSummedUp) {

@@ -382,10 +382,12 @@ TEST(Pacing, ShowsOnlyTheShareOfPicturesThatTheHostAllows) {
 }
 
 TEST(Pacing, LeavesOutWhatThePlayBeforeHasShown) {
-    const std::pair<int64_t, bool> cases[] = {{10000, true}, {1000, false}};
-    for (const auto& [windowMs, leavesOut] : cases) {
+    constexpr int64_t kStampsBeginAnew = 1LL << 32;
+    const std::tuple<int64_t, int64_t, bool> cases[] = {
+        {3000, 10000, true}, {3000, 1000, false}, {kStampsBeginAnew + 3000, 10000, true}};
+    for (const auto& [lastDts, windowMs, leavesOut] : cases) {
         TestPlay play(mediaPath("h264_aac.flv"), makePlayer(liveOptions(), [&](QxOnceConfig& config) {
-                          config.setInt64Value(QxAVLongKey(option::kFrameDroppingTerminatedDts), 3000);
+                          config.setInt64Value(QxAVLongKey(option::kFrameDroppingTerminatedDts), lastDts);
                           config.setInt64Value(QxAVLongKey(option::kFrameDroppingDtsMaxDiff), windowMs);
                       }));
         ASSERT_TRUE(play.start().awaitMorePictures(1));

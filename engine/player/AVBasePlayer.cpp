@@ -119,12 +119,11 @@ int32_t AVBasePlayer::close() {
     return before;
 }
 
-int32_t AVBasePlayer::getCurrentPosition() {
+int64_t AVBasePlayer::getCurrentPosition() {
     if (!mClock->isSet()) return mSeekPosition;
     // The clock goes on for a moment when the last sound has been played.
     const int32_t durationMs = mMetrics->getIntValue(option::kDuration, 0);
-    return static_cast<int32_t>(
-        std::clamp<int64_t>(mClock->getTime(), 0, durationMs > 0 ? durationMs : INT32_MAX));
+    return std::clamp<int64_t>(mClock->getTime(), 0, durationMs > 0 ? durationMs : INT64_MAX);
 }
 
 int32_t AVBasePlayer::write(AVBuffer* buffer) {
@@ -282,7 +281,7 @@ int32_t AVBasePlayer::getIntValue(uint32_t key, int32_t defaultValue) {
             return value != -1 ? value : mAudioInputPad->getIntValue(keyId(key), defaultValue);
         }
         case key::kPosition:
-            return getCurrentPosition();
+            return static_cast<int32_t>(std::min<int64_t>(getCurrentPosition(), INT32_MAX));
         case key::kTimesAgree:
         case option::kVideoCacheIsEmpty:
             return mInputerPad->getIntValue(keyId(key), defaultValue);

@@ -29,7 +29,7 @@ public:
     int32_t play(bool preRenderOnly);
     bool isPreRenderOnly() const { return mPreRenderOnly; }
     bool isPaused() const { return mPaused; }  // by the host
-    int32_t getCurrentPosition();              // ms
+    int64_t getCurrentPosition();              // ms
 
     // Takes messages about prepared nodes and subtitles, and control packs. -1 for a pause that comes too
     // late.

@@ -46,7 +46,7 @@ public:
     void setRadioMode_l(bool radioOnly);
     void setVideoWindow2(const AVWindow::Ref& window, bool append, int32_t timeoutMs);
     void setTrait(int32_t type, plinthkit::RefPtr<TraitObject> trait);
-    int32_t getCurrentPosition_l();
+    int64_t getCurrentPosition_l();
     void postExecTask(std::function<void()> task);
 
     // The panel is asked first, then the node that owns the key.

@@ -119,7 +119,7 @@ std::string QxPlayer::seekTimingText() const {
     return text;
 }
 
-int32_t QxPlayer::getCurrentPosition_l() {
+int64_t QxPlayer::getCurrentPosition_l() {
     const Strong<AVBasePlayer> basePlayer = mNodes.basePlayer();
     int64_t positionMs = basePlayer ? basePlayer->getCurrentPosition() : 0;
     if (basePlayer && configInt(option::kInaccurateRateSeek)) {
@@ -128,7 +128,7 @@ int32_t QxPlayer::getCurrentPosition_l() {
     }
     if (configInt(option::kTracePosition)) AV_LOGI(this, "position:%ld", positionMs);
     if (positionMs == 0) positionMs = mPanel->intField(option::kStartPosition);
-    return std::clamp<int64_t>(positionMs, 0, INT32_MAX);
+    return std::max<int64_t>(positionMs, 0);
 }
 
 void QxPlayer::setLooping_l(bool loop) {

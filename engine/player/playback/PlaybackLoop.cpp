@@ -242,7 +242,8 @@ bool PlaybackLoop::repeatsLastPlayback(StreamLane& lane, AVBuffer& frame) {
     const int64_t windowMs = mNode.panel().getInt64Value(option::kFrameDroppingDtsMaxDiff, 0);
     int64_t dts = frame.getInt64Value(key::kDts, -1);
     if (dts < 0) dts = frame.getInt64Value(key::kPts, 0);
-    mayRepeat = lastDts >= 0 && windowMs > 0 && dts <= lastDts && dts >= lastDts - windowMs;
+    // The time stamps of FLV begin anew after 32 bits.
+    mayRepeat = lastDts >= 0 && windowMs > 0 && static_cast<uint32_t>(lastDts - dts) <= windowMs;
     if (lane.stream() == kAudio) countRepeatedSound(dts, mayRepeat);
     return mayRepeat;
 }
@@ -397,7 +398,7 @@ void PlaybackLoop::reportPosition() {
     if (intervalMs <= 0) return;
     if (mNowMs - mLastPositionReportMs >= intervalMs) {
         mLastPositionReportMs = mNowMs;
-        mNode.notify(notice::kPosition, mNode.getCurrentPosition());
+        mNode.notify(notice::kPosition, mNode.getIntValue(key::kPosition, 0));
     }
     wakeWithin(mLastPositionReportMs + intervalMs - mNowMs);
 }
