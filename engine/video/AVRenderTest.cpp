@@ -291,8 +291,8 @@ TEST_P(WindowRender, DrawsOnAScreenOfThirtyBits) {
 }
 
 TEST_P(WindowRender, NeedsNoDriverOfACard) {
-    setenv("__EGL_VENDOR_LIBRARY_FILENAMES", "/no/such/file", 1);
     const TestWindow window(320, 180);
+    setenv("__EGL_VENDOR_LIBRARY_FILENAMES", "/no/such/file", 1);
     draw(*openRender(window), *orangePicture());
     EXPECT_TRUE(shows(window, 160, 90, kOrange));
     unsetenv("__EGL_VENDOR_LIBRARY_FILENAMES");
@@ -301,8 +301,9 @@ TEST_P(WindowRender, NeedsNoDriverOfACard) {
 TEST_P(WindowRender, DoesWithoutADriverThatIsStuck) {
     const std::string pipe = testing::TempDir() + "stuck_driver_" + std::to_string(getpid());
     ASSERT_EQ(mkfifo(pipe.c_str(), S_IRUSR | S_IWUSR), 0);  // who opens it waits for a writer
-    setenv("__EGL_VENDOR_LIBRARY_FILENAMES", pipe.c_str(), 1);
+    // Made first: a display's server may load a driver too.
     const TestWindow window(320, 180);
+    setenv("__EGL_VENDOR_LIBRARY_FILENAMES", pipe.c_str(), 1);
     draw(*openRender(window), *orangePicture());
     EXPECT_TRUE(shows(window, 160, 90, kOrange));
     unsetenv("__EGL_VENDOR_LIBRARY_FILENAMES");
