@@ -54,8 +54,11 @@ void Recovery::onError(int64_t code, int64_t detail) {
     if (!takeFailure(subCode)) return;
     mPlayer.lockReport()->play.startUp.prepareErrorCode = kPrepareEngineFailed;
     if (mPlayer.format() == TesselFormat::VANTEL) noteRealTimeError(code);
+    const std::string refusal =
+        mPlayer.mediaPlayer->getStringOption(MEDIA_PLAYER_OPTION_CERT_VERIFY_DETAIL, "");
     mPlayer.reportPlayerError(
-        {subCode == OrvaneError::kNoSubCode ? OrvaneErrorCodeGeneral : classifyPlayerError(code), subCode});
+        {subCode == OrvaneError::kNoSubCode ? OrvaneErrorCodeGeneral : classifyPlayerError(code), subCode,
+         refusal.c_str()});
 
     const auto extra =
         TesselJSONObject().put("internalCode", code).put("internalExtra", detail).put("playerType", 0);

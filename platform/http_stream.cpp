@@ -344,6 +344,7 @@ void HttpStream::Transfer::reportFailure() {
     const auto error = static_cast<int>(info<long>(CURLINFO_OS_ERRNO));
     switch (mResult) {
         case CURLE_PEER_FAILED_VERIFICATION:
+        case CURLE_SSL_CACERT_BADFILE:
             return mObserver.onHttpStep(Step::kCertificateRefused, mReason);
         case CURLE_SEND_ERROR:
             return mObserver.onSocketError(SocketUse::kSending, error);

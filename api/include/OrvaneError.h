@@ -22,7 +22,7 @@ public:
     const char* toString() const;
 
     OrvaneErrorCode errorCode;
-    char errorMsg[256] = "";       // empty for what the engine reports, such as a server's answer
+    char errorMsg[256] = "";       // the engine's errors have none, but for a refused certificate
     int32_t subCode = kNoSubCode;  // the media engine's own code, such as -499896 for HTTP status 404
 };
 

@@ -54,7 +54,11 @@ TEST_F(Address, ChecksATlsServerUnlessToldNotTo) {
     player->setUrlHostIP(R"({"live.test": ["127.0.0.1"]})");
     config.retryMaxCount = 0;
     play(url);
-    ASSERT_TRUE(await({"error -103"}));
+    ASSERT_TRUE(await({"error -999 SSL certificate problem", "error -103"}));
+    player->stop();
+    setenv("SSL_CERT_FILE", "/no/such/file", 1);
+    play(url);
+    ASSERT_TRUE(await({"error -999 error setting certificate", "error -103"}));
     EXPECT_THAT(secure.requests(), IsEmpty());
 
     player->stop();

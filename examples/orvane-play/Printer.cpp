@@ -20,7 +20,7 @@ std::string explain(const OrvaneError& error) {
         // The engine's sub codes say more.
         {-499793, "the server has fallen silent"},
         {-499794, "the connection has broken"},
-        {-499795, "there is no connection to the server, or its certificate isn't trusted"},
+        {-499795, "there is no connection to the server"},
         {-499893, "the server has failed (HTTP 5xx)"},
         {-499896, "the server has no such stream (HTTP 404)"},
         {-499897, "the server forbids it (HTTP 403)"},
