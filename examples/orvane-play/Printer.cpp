@@ -4,6 +4,7 @@
 #include <cctype>
 #include <cstdarg>
 #include <cstdio>
+#include <limits>
 #include <map>
 
 #include "Options.h"
@@ -50,11 +51,16 @@ void Printer::say(const char* format, ...) const {
     std::fflush(stdout);
 }
 
-void Printer::onPlayerStatusUpdate(Orvane*, const OrvaneStatus& status) {
+void Printer::onPlayerStatusUpdate(Orvane* player, const OrvaneStatus& status) {
     constexpr const char* kNames[] = {"idle",   "initialized", "preparing", "prepared", "playing",
                                       "paused", "stopped",     "completed", "error"};
     say("status: %s", kNames[status]);
-    if (status == OrvaneStatusPlaying) mMailbox->hasPlayed = true;
+    if (status != OrvaneStatusPlaying || mMailbox->hasPlayed.exchange(true)) return;
+    // An address that never plays may be wrong. From now on it is right, and worth waiting for.
+    OrvaneConfiguration patient;
+    patient.retryMaxCount = std::numeric_limits<int32_t>::max();
+    patient.stallRetryTimeout = std::numeric_limits<int64_t>::max();
+    player->setConfig(patient);  // takes the retry settings only, since a stream plays
 }
 
 void Printer::onError(Orvane*, const OrvaneError& error) {
