@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -24,6 +25,9 @@ struct HttpSettings {
     std::chrono::milliseconds resolveTimeout{5000};
     std::chrono::milliseconds timeout{5000};  // of connecting and of each wait for bytes
     int receiveBufferBytes = 0;               // 0: the system's choice
+    std::optional<std::string> post;          // a body to send; without one it is a GET
+    bool followsRedirects = true;
+    bool asksForCompressed = false;
 };
 
 // Called on the reader's thread.

@@ -1,5 +1,5 @@
-// What a host does with the installed library: a looper, a log, a JSON document, and a play.
-// consumer LOG_FILE URL
+// What a host does with the installed library: a looper, a log, a JSON document, a request, and a play.
+// consumer LOG_FILE STREAM_URL FILE_URL
 #include <orvane/Orvane.h>
 #include <orvane/core/base/TesselCppLooper.h>
 #include <orvane/core/base/TesselHandler.h>
@@ -9,14 +9,25 @@
 
 #include <atomic>
 #include <chrono>
+#include <cstdlib>
 #include <fstream>
 #include <future>
+#include <memory>
 #include <string>
 
 #include "check.h"
 
 using namespace tesselplayer::base;
 using namespace tesselplayer::orvane;
+
+// Many programs include cpp-httplib, in some version. The linker prefers a program's functions, so the
+// library has to do without it.
+namespace httplib {
+struct ClientImpl {
+    ClientImpl(const std::string& host, int port);
+};
+ClientImpl::ClientImpl(const std::string&, int) { std::abort(); }
+}  // namespace httplib
 
 namespace {
 
@@ -27,6 +38,17 @@ struct CountLines : TesselLog::Callback {
     }
     std::atomic<int> lines = 0;
 };
+
+bool downloads(const char* url) {
+    struct Outcome : OrvaneNetworkClient::Callback {
+        void onNetworkClientSuccess(int32_t, const char*, const char*, void*) override { isGood = true; }
+        void onNetworkClientError(int32_t, const char*, void*) override {}
+        bool isGood = false;
+    } outcome;
+    const std::unique_ptr<OrvaneNetworkClient> client(OrvaneNetworkClient::defaultNetworkClient());
+    client->doRequest(url, nullptr, &outcome, nullptr);
+    return outcome.isGood;
+}
 
 // Until its first picture, or until the player gives up.
 bool plays(const char* url) {
@@ -97,6 +119,7 @@ int main(int, char** arguments) {
     const OrvaneConfiguration configuration("key");
     passed &= check(std::string(configuration.toString()).find("projectKey:key") != std::string::npos,
                     "a configuration's text");
+    passed &= check(downloads(arguments[3]), "a request of the library's own");
     passed &= check(plays(arguments[2]), "a play");
     return passed ? 0 : 1;
 }

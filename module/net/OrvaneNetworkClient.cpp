@@ -4,6 +4,7 @@
 #include "core/base/TesselLogLine.h"
 #include "module/net/TesselHttpExchange.h"
 #include "module/stream/TesselSecrets.h"
+#include "platform/library_call.h"
 
 namespace tesselplayer::orvane {
 
@@ -69,6 +70,9 @@ private:
 
 }  // namespace
 
-OrvaneNetworkClient* OrvaneNetworkClient::defaultNetworkClient() { return new OrvaneNetworkClientImpl; }
+OrvaneNetworkClient* OrvaneNetworkClient::defaultNetworkClient() {
+    platform::prepareExit();
+    return new OrvaneNetworkClientImpl;
+}
 
 }  // namespace tesselplayer::orvane

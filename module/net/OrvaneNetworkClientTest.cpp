@@ -6,6 +6,7 @@
 #include "core/base/TesselLogCapture.h"
 #include "module/net/TesselHttpExchange.h"
 #include "platform/broken_pipe.h"
+#include "platform/library_call.h"
 #include "tests/support/LiveOrigin.h"
 
 namespace tesselplayer::module {
@@ -50,6 +51,8 @@ TEST(NetworkClient, SucceedsOnlyWithStatus200) {
         {"HTTP/1.1 200 OK\r\n\r\nuntil the end", "success 200 until the end"},
         {"HTTP/1.1 200 OK\r\nContent-Encoding: gzip\r\nContent-Length: 25\r\n\r\n" + gzippedHello,
          "success 200 hello"},
+        {"HTTP/1.1 200 OK\r\nContent-Encoding: br\r\n\r\n\x0b\2\x80hello\3", "success 200 hello"},
+        {"HTTP/1.1 200 OK\r\nContent-Encoding: made-up\r\n\r\nhi", "success 200 hi"},  // asked for twice
         {"HTTP/1.1 204 No Content\r\n\r\n", "error 204 No Content"},
         {"HTTP/1.1 302 Found\r\nLocation: /file/h264_aac.flv\r\nContent-Length: 0\r\n\r\n",
          "error 302 Found"},
@@ -66,7 +69,7 @@ TEST(NetworkClient, SucceedsOnlyWithStatus200) {
         origin.setAnswer("/", {.raw = c.response});
         EXPECT_EQ(get(origin.url("/x")).text, c.outcome);
     }
-    EXPECT_EQ(origin.requests().size(), std::size(cases));
+    EXPECT_EQ(origin.requests().size(), std::size(cases) + 1);
 
     origin.setRefusing(true);
     EXPECT_EQ(get(origin.url("/x")).text, "error -1 network error");
@@ -79,19 +82,20 @@ TEST(NetworkClient, SendsTheAddressAsItWasGiven) {
     const std::string server = "127.0.0.1:" + std::to_string(origin.port());
     base::TesselLogCapture log;
 
-    EXPECT_EQ(get("http://me:pw@" + server + "?sign=a+b,c;d e\r\n#top", "live.test").headers,
+    EXPECT_EQ(get("http://m%40e:pw@" + server + "?sign=a+b,c;d e\r\n#top", "live.test").headers,
               "Content-Length: 0\r\n");
     Outcome posted;
     std::unique_ptr<OrvaneNetworkClient>(OrvaneNetworkClient::defaultNetworkClient())
-        ->doPost(origin.url("/p").c_str(), "", "", &posted, nullptr);
+        ->doPost(origin.url("/p").c_str(), "a\r\nb: c", "", &posted, nullptr);
     EXPECT_EQ(posted.headers, "Content-Length: 0\n");
 
     auto requests = origin.requests();
     ASSERT_EQ(requests.size(), 2u);
     EXPECT_EQ(requests[0].target, "/?sign=a+b,c;d%20e%0D%0A");
     EXPECT_EQ(requests[0].headers["host"], "live.test");
-    EXPECT_EQ(requests[0].headers["authorization"], "Basic bWU6cHc=");
+    EXPECT_EQ(requests[0].headers["authorization"], "Basic bSU0MGU6cHc=");
     EXPECT_EQ(requests[1].headers["host"], server);
+    EXPECT_FALSE(requests[1].headers.contains("b"));
     EXPECT_EQ(requests[1].headers["content-type"], "application/json; charset=utf-8");
     EXPECT_THAT(log.take(), Each(Not(HasSubstr("pw"))));
 }
@@ -163,6 +167,21 @@ TEST(NetworkClient, GivesUpOnAStreamThatNeverEnds) {
     exchange.totalTimeout = 300ms;
     exchange.maxBodyBytes = SIZE_MAX / 2;
     EXPECT_FALSE(exchange.run(TesselURL(origin.url("/live/audio_only.flv"))));
+}
+
+TEST(NetworkClient, AsksNobodyOnceTheProcessEnds) {
+    LiveOrigin origin;
+    static const std::string url = origin.url("/file/audio_only.flv");
+    const auto askAtExit = [] {
+        std::atexit([] {
+            TesselHttpExchange exchange;
+            exchange.totalTimeout = 1h;
+            _exit(exchange.run(TesselURL(url)) ? 1 : 0);
+        });
+        platform::prepareExit();
+        std::exit(0);
+    };
+    EXPECT_EXIT(askAtExit(), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace

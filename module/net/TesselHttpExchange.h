@@ -30,7 +30,7 @@ struct TesselHttpExchange {
     // are not followed.
     std::optional<Response> run(const base::TesselURL& url) const;
 
-    std::string method = "GET";
+    std::string method = "GET";  // or "POST", with the body
     std::string host;  // for the header "Host"; also the name that a server given by its IP has to prove
     Headers headers;
     std::string body;
