@@ -134,6 +134,20 @@ TEST_F(AudioOutletOnServer, KnowsTheDelayOfWhicheverSinkItIsMovedTo) {
     EXPECT_TRUE(latencyBecomes(0, 500));
 }
 
+// Where there is no sound card the sink has up to 2 s of silence ahead when a stream comes.
+TEST_F(AudioOutletOnServer, PlaysOnWhileTheSinkHasSilenceAhead) {
+    server.tell("load-module module-null-sink");
+    TestAudioPipeline pipeline;
+    pipeline.script.usesSdl = true;
+    pipeline.start();
+    pipeline.play(1000);
+    ASSERT_TRUE(pipeline.events->awaitMessage(MessageKind::kAudioRenderStart));
+    while (pipeline.clock()->getTime() < 3000) {
+        ASSERT_LT(pipeline.outlet->getIntValue(key::kAudioLatency, 0), 1000);
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+}
+
 TEST_F(AudioOutletOnServer, KeepsTheTimeUntilThereIsASink) {
     constexpr char kLoadSink[] = "load-module module-null-sink";
     TestAudioPipeline pipeline;

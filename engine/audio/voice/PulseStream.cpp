@@ -3,6 +3,7 @@
 #include <SDL_error.h>
 
 #include <chrono>
+#include <utility>
 
 #include "runtime/kit/Time.h"
 
@@ -101,13 +102,12 @@ void PulseStream::connect() {
     pa_stream_set_write_callback(
         mStream, [](pa_stream*, size_t bytes, void* self) { static_cast<PulseStream*>(self)->write(bytes); },
         this);
-    // The server fits the buffer to its device, but only when it is told the size.
     pa_stream_set_moved_callback(
-        mStream,
-        [](pa_stream* stream, void* self) {
-            if (auto* operation = pa_stream_set_buffer_attr(stream, &static_cast<PulseStream*>(self)->mBuffer,
-                                                            nullptr, nullptr))
-                pa_operation_unref(operation);
+        mStream, [](pa_stream*, void* self) { static_cast<PulseStream*>(self)->onMoved(); }, this);
+    mSilenceTimer = pa_context_rttime_new(
+        mContext, PA_USEC_INVALID,
+        [](pa_mainloop_api*, pa_time_event*, const timeval*, void* self) {
+            static_cast<PulseStream*>(self)->passSilence();
         },
         this);
     // One that is suspended would take nothing, and the pictures would wait for it.
@@ -116,35 +116,76 @@ void PulseStream::connect() {
         enter(kNoDevice);
 }
 
+void PulseStream::onMoved() {
+    // The server fits the buffer to its device, but only when it is told the size.
+    if (auto* operation = pa_stream_set_buffer_attr(mStream, &mBuffer, nullptr, nullptr))
+        pa_operation_unref(operation);
+    mSilentUntilNs = 0;
+    mIsNewSink = true;
+    askForDelay();
+}
+
 void PulseStream::write(size_t bytes) {
-    const int64_t nowNs = av_gettime_ns();
-    if (nowNs - mTimingAskedNs >= kTimingIntervalNs) {
-        mTimingAskedNs = nowNs;
-        const auto onAnswer = [](pa_stream*, int isKnown, void* self) {
-            if (isKnown) static_cast<PulseStream*>(self)->updateDelay();
-        };
-        if (auto* operation = pa_stream_update_timing_info(mStream, onAnswer, this))
-            pa_operation_unref(operation);
-    }
+    mSilentUntilNs = 0;
+    if (mState == kOpening || av_gettime_ns() - mTimingAskedNs >= kTimingIntervalNs) askForDelay();
+    fill(bytes, true);
+}
+
+void PulseStream::fill(size_t bytes, bool isHeard) {
     while (bytes > 0) {
         void* data = nullptr;
         size_t size = bytes;
         if (pa_stream_begin_write(mStream, &data, &size) < 0) return;
         mListener.fill({static_cast<uint8_t*>(data), size}, mHeardAtNs);
-        if (pa_stream_write(mStream, data, size, nullptr, 0, PA_SEEK_RELATIVE) < 0) return;
+        if ((isHeard ? pa_stream_write(mStream, data, size, nullptr, 0, PA_SEEK_RELATIVE)
+                     : pa_stream_cancel_write(mStream)) < 0)
+            return;
         mHeardAtNs += static_cast<int64_t>(pa_bytes_to_usec(size, &mFormat)) * kNsPerUs;
         bytes -= size;
     }
 }
 
+void PulseStream::askForDelay() {
+    mTimingAskedNs = av_gettime_ns();
+    const auto onAnswer = [](pa_stream*, int isKnown, void* self) {
+        if (isKnown) static_cast<PulseStream*>(self)->updateDelay();
+    };
+    if (auto* operation = pa_stream_update_timing_info(mStream, onAnswer, this))
+        pa_operation_unref(operation);
+}
+
 // libpulse's own figures for the latency wander with PipeWire.
 void PulseStream::updateDelay() {
+    constexpr pa_usec_t kLongestDelayUs = 200'000, kPatienceUs = 100'000;  // beyond what is configured
     const pa_timing_info& timing = *pa_stream_get_timing_info(mStream);
-    const auto queuedBytes =
-        static_cast<uint64_t>(std::max<int64_t>(timing.write_index - timing.read_index, 0));
-    const pa_usec_t delayUs = pa_bytes_to_usec(queuedBytes, &mFormat) + timing.sink_usec;
-    mHeardAtNs = av_gettime_ns() + static_cast<int64_t>(delayUs) * kNsPerUs;
+    mHeardAtNs = av_gettime_ns() + queuedNs() + static_cast<int64_t>(timing.sink_usec) * kNsPerUs;
+    if (std::exchange(mIsNewSink, false) &&
+        timing.sink_usec > timing.configured_sink_usec + kLongestDelayUs) {
+        // It is silent, or only late: then it asks for more meanwhile.
+        mSilentUntilNs = mHeardAtNs;
+        pa_context_rttime_restart(mContext, mSilenceTimer,
+                                  pa_rtclock_now() + timing.configured_sink_usec + kPatienceUs);
+    } else if (mState == kOpening) {
+        enter(kPlays);
+    }
+}
+
+int64_t PulseStream::queuedNs() const {
+    const pa_timing_info& timing = *pa_stream_get_timing_info(mStream);
+    const int64_t bytes = std::max<int64_t>(timing.write_index - timing.read_index, 0);
+    return static_cast<int64_t>(pa_bytes_to_usec(static_cast<uint64_t>(bytes), &mFormat)) * kNsPerUs;
+}
+
+// Where there is no sound card the server's sink has up to 2 s of silence ahead when a stream comes, and asks
+// for nothing until that is over. The time goes on meanwhile, and what would have been heard is thrown away.
+void PulseStream::passSilence() {
+    constexpr pa_usec_t kStepUs = 20'000;
+    const int64_t heardAtNs = av_gettime_ns() + queuedNs();
+    if (heardAtNs >= mSilentUntilNs) return;
+    mHeardAtNs = std::min(mHeardAtNs.load(), heardAtNs);
+    fill(pa_usec_to_bytes(static_cast<pa_usec_t>((heardAtNs - mHeardAtNs) / kNsPerUs), &mFormat), false);
     if (mState == kOpening) enter(kPlays);
+    if (mState == kPlays) pa_context_rttime_restart(mContext, mSilenceTimer, pa_rtclock_now() + kStepUs);
 }
 
 }  // namespace com::zq::qxm::player

@@ -40,8 +40,13 @@ private:
     // The stream's thread.
     void onContextState();
     void connect();
+    void onMoved();
     void write(size_t bytes);
+    void fill(size_t bytes, bool isHeard);
+    void askForDelay();
     void updateDelay();
+    int64_t queuedNs() const;
+    void passSilence();
     void enter(State state);
 
     Listener& mListener;
@@ -51,6 +56,9 @@ private:
     pa_context* mContext = nullptr;
     pa_stream* mStream = nullptr;
     int64_t mTimingAskedNs = 0;
+    bool mIsNewSink = true;      // its delay isn't known yet
+    int64_t mSilentUntilNs = 0;  // what it plays before our sound; 0 once it asks for more
+    pa_time_event* mSilenceTimer = nullptr;
 
     std::atomic<State> mState{kOpening};
     std::counting_semaphore<> mOpened{0};
