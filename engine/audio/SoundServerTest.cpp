@@ -148,6 +148,23 @@ TEST_F(AudioOutletOnServer, PlaysOnWhileTheSinkHasSilenceAhead) {
     }
 }
 
+TEST_F(AudioOutletOnServer, GivesTheServerEnoughForABusyMoment) {
+    server.tell("load-module module-null-sink norewinds=1");  // has little silence ahead
+    SDL_AudioSpec format{};
+    format.freq = 48000;
+    format.format = AUDIO_S16SYS;
+    format.channels = 2;
+    format.samples = 2048;
+    SDLAudioDevice device;
+    ASSERT_EQ(device.openOnServer(format), PulseStream::kPlays);
+    int64_t longestNs = 0;
+    for (int i = 0; i < 3000 && longestNs < 100'000'000; ++i) {
+        longestNs = std::max(longestNs, device.delayNs());
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    EXPECT_GE(longestNs, 100'000'000);
+}
+
 TEST_F(AudioOutletOnServer, KeepsTheTimeUntilThereIsASink) {
     constexpr char kLoadSink[] = "load-module module-null-sink";
     TestAudioPipeline pipeline;

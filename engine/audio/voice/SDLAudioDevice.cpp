@@ -16,7 +16,8 @@ int64_t bufferNs(const SDL_AudioSpec& spec) { return int64_t{spec.samples} * std
 PulseStream::State SDLAudioDevice::openOnServer(const SDL_AudioSpec& desired) {
     mSpec = desired;
     mSpec.silence = desired.format == AUDIO_U8 ? 0x80 : 0;
-    mSpec.size = SDL_AUDIO_BITSIZE(desired.format) / 8 * desired.channels * desired.samples;
+    constexpr int kBuffers = 3;  // one runs dry whenever the machine is busy for 40 ms
+    mSpec.size = kBuffers * SDL_AUDIO_BITSIZE(desired.format) / 8 * desired.channels * desired.samples;
     return mStream.emplace(static_cast<PulseStream::Listener&>(*this)).open(mSpec);
 }
 
