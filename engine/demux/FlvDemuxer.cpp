@@ -306,6 +306,8 @@ int32_t FlvDemuxer::passDamage(int64_t nearMs, int64_t withinMs) {
 // Time goes on when the 32 bits of a time stamp are used up, after 50 days, and may stray below 0.
 int64_t FlvDemuxer::unwrap(uint32_t timestamp) {
     int64_t timeMs = timestamp;
+    // A seek in a file may have passed over the place where they begin anew.
+    if (timestamp != 0 && timeMs < mStartMs.value_or(0) - INT32_MAX) timeMs += 1LL << 32;
     if (mLastTimeMs) {
         // Configuration tags often carry 0 whatever the time is, so nearness alone must not decide.
         constexpr int32_t kNearMs = 60'000;

@@ -147,7 +147,7 @@ TEST(Seek, PlainSoundGoesOnAtTheTarget) {
 constexpr int64_t kSampleMs = 10'000, kRepeats = 40;
 
 // An FLV film of that many samples.
-std::string longFilm() {
+std::string longFilm(int64_t firstMs = 0) {
     const test::FlvFile sample = test::FlvFile::parse(test::readFile(kSample));
     test::FlvFile film;
     film.tags.push_back({test::FlvTag::kScript, 0,
@@ -156,7 +156,7 @@ std::string longFilm() {
     for (int64_t i = 0; i < kRepeats; ++i)
         for (test::FlvTag tag : sample.tags) {
             if (tag.type == test::FlvTag::kScript || (i > 0 && tag.isConfiguration())) continue;
-            tag.timeMs += i * kSampleMs;
+            tag.timeMs += firstMs + i * kSampleMs;
             if (!tag.isEndOfSequence()) film.tags.push_back(tag);
         }
     return film.bytes();
@@ -164,6 +164,7 @@ std::string longFilm() {
 
 TEST(Seek, AFarTargetInAnFlvFilmNeedsLittleOfWhatLiesBefore) {
     const std::string bytes = longFilm();
+    const std::string old = longFilm((1LL << 32) - 200'000);  // its time stamps begin anew on the way
 
     class Server final : public MemorySource {
     public:
@@ -184,14 +185,15 @@ TEST(Seek, AFarTargetInAnFlvFilmNeedsLittleOfWhatLiesBefore) {
     origin.setAnswer("/plain", {.raw = head + "\r\n\r\n" + bytes});
     origin.setAnswer("/liar", {.raw = head + "\r\nAccept-Ranges: bytes\r\n\r\n" + bytes});
 
-    for (const char* path : {"", "/plain", "/liar"}) {
+    for (const auto& [path, film] :
+         {std::pair("", &bytes), {"", &old}, {"/plain", &bytes}, {"/liar", &bytes}}) {
         SCOPED_TRACE(path);
         TestInput input;
         int64_t bytesRead = 0;
         const bool sendsParts = path[0] == '\0';
         if (sendsParts) {
             input.context.openInstead = [&](const std::string&, std::unique_ptr<ByteSource>* out) {
-                *out = std::make_unique<Server>(bytes, &bytesRead);
+                *out = std::make_unique<Server>(*film, &bytesRead);
                 return 0;
             };
         }
