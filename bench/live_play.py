@@ -4,7 +4,7 @@
     scripts/build && bench/live_play.py
 
 It judges by the screen (Xvfb) and the sound (a PulseAudio null sink), not by what a player says of itself. Streams
-have 30 pictures a second and a key frame every 2 s, and are joined 1 s after one. It takes about five minutes for
+have 30 pictures a second and a key frame every 2 s, and are joined 1 s after one. It takes about nine minutes for
 each player, and wants an idle machine.
 """
 import argparse

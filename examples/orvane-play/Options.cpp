@@ -16,8 +16,10 @@ using Json = tesselplayer::base::TesselJSONObject;
 
 namespace {
 
-// When more than this is buffered, the player plays faster until it is near the live edge again.
-constexpr char kCatchUp[] = R"({"NetworkAdapt": {"Enabled": 1, "HurryMillisecond": 1500}})";
+// Plays faster while more than 2 s are buffered, to get back to the live edge, and slower while less than 1 s
+// is, which puts a stall off.
+constexpr char kCatchUp[] = R"({"NetworkAdapt":
+    {"Enabled": 1, "HurryMillisecond": 2000, "SlowMillisecond": 1000, "SlowSpeed": 0.9}})";
 
 void require(bool holds, const std::string& complaint) {
     if (!holds) throw std::invalid_argument(complaint);
