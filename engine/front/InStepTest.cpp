@@ -340,6 +340,21 @@ TEST(InStep, WithoutWaitingForATrackThatPauses) {
     }
 }
 
+TEST(InStep, WithoutWaitingTwiceForPicturesThatPauseWithoutSound) {
+    constexpr int64_t kPauseAt = 5000, kPauseMs = 4800;
+    for (const int64_t mutedAtMs : {0, 2000}) {
+        SCOPED_TRACE(mutedAtMs);
+        Recording recording({}, [=](FlvTag& tag, int64_t ms) {
+            if (tag.type == FlvTag::kAudio) return ms < mutedAtMs;
+            return ms < kPauseAt || ms >= kPauseAt + kPauseMs;
+        });
+        ASSERT_TRUE(recording.awaitPictureOf(kPauseAt - 1500));
+        const int64_t behindMs = recording.behindMs();
+        ASSERT_TRUE(recording.awaitPictureOf(kPauseAt + kPauseMs + 500));
+        EXPECT_LT(recording.behindMs(), behindMs + kPauseMs / 2);
+    }
+}
+
 TEST(InStep, WhenPicturesAreWantedAgain) {
     Recording recording({{option::kVideoRenderStallThreshold, 1500}});
     ASSERT_TRUE(recording.getsInStep());

@@ -61,6 +61,7 @@ void PlaybackLoop::run() {
         if (mBuffering.isBuffering()) {
             checkBufferingEnd();
         } else if (!mPlayInfo.preRender && !mPlayInfo.skip && !mNode.isPaused()) {
+            if (mPlayInfo.gapEndPts) makeUpForGap();
             if (!mSoundHold.isHolding()) checkCatchUp();
             checkBufferingNeeded();
             reportPosition();
@@ -262,6 +263,7 @@ void PlaybackLoop::countRepeatedSound(int64_t dts, bool isDropped) {
 
 void PlaybackLoop::onFramePassed(StreamLane& lane, int64_t pts) {
     const bool isVideo = lane.stream() == kVideo;
+    if (isVideo) noteGap(pts);
     // A seek lands on the key frame before its target, and in a pause no clock tells so.
     if (isVideo && mPlayInfo.preRender && mPlayInfo.serial > 0)
         mNode.mSeekPosition = static_cast<int32_t>(std::clamp<int64_t>(pts, 0, INT32_MAX));
@@ -274,6 +276,24 @@ void PlaybackLoop::onFramePassed(StreamLane& lane, int64_t pts) {
     if (lane.lastPts()) {
         counter.report(mNode, isVideo ? notice::kVideoBufferStallMetric : notice::kAudioBufferStallMetric);
     }
+}
+
+// By the time of the picture that ends one, those before it have run dry.
+void PlaybackLoop::noteGap(int64_t pts) {
+    if (mPlayInfo.gapEndPts || !mVideo.lastPts()) return;
+    if (msUntilDry(false, *mVideo.lastPts(), mVideo.frameDurationMs(), pts) <= 0)
+        mPlayInfo.gapEndPts = pts;
+    else if (pts > mClock.getTime())  // else the decoder may have kept it from before the gap
+        mPlayInfo.stoodMs = 0;
+}
+
+// The clock has stood for pictures that a live source left out. Played again, the gap would put them behind
+// by as much. Sound sets the clock by itself.
+void PlaybackLoop::makeUpForGap() {
+    const int64_t timeMs = mClock.getTime(), endPts = *std::exchange(mPlayInfo.gapEndPts, {});
+    const int64_t stoodMs = std::exchange(mPlayInfo.stoodMs, 0);
+    if (stoodMs > 0 && endPts > timeMs && mClock.isSet() && !isDrivenBySound())
+        mClock.setTime(std::min(endPts, timeMs + stoodMs));
 }
 
 void PlaybackLoop::checkPreRender() {
@@ -325,6 +345,7 @@ void PlaybackLoop::checkBufferingNeeded() {
 void PlaybackLoop::checkBufferingEnd() {
     const auto end = mBuffering.checkBufferingEnd(levels(), mNowMs);
     if (!end) return wakeWithin(kCachePollMs);
+    mPlayInfo.stoodMs += end->lastedMs;
     mSleepMs = 0;
     mPlayInfo.soundIsMissing = isDry(mAudio);
     mPlayInfo.lastCatchUpMs = mNowMs;

@@ -32,6 +32,8 @@ private:
     bool repeatsLastPlayback(StreamLane& lane, AVBuffer& frame);
     void countRepeatedSound(int64_t dts, bool isDropped);
     void onFramePassed(StreamLane& lane, int64_t pts);
+    void noteGap(int64_t pts);
+    void makeUpForGap();
 
     SoundHold::Streams streamsBeside(StreamLane& lane);
     void haltSound(int64_t forMs);
@@ -83,6 +85,8 @@ private:
         std::optional<SkipManager> skip;
         std::optional<int64_t> skippedToPts;  // until the clock has got there
         bool soundIsMissing = false;          // playback goes on by the pictures
+        int64_t stoodMs = 0;                  // the clock, in bufferings since the last picture
+        std::optional<int64_t> gapEndPts;     // of the pictures, until playback goes on there
         int64_t lastCatchUpMs = 0;
     } mPlayInfo;
 };
