@@ -23,6 +23,7 @@ constexpr int32_t kDefaultJumpMs = 10000;
 constexpr int64_t kFallMs = 1000;  // time stamps that fall further have jumped
 constexpr int64_t kLateVideoMs = 1000;
 constexpr int64_t kLateCheckMs = 200;
+constexpr int64_t kLongestSoundPauseMs = 5000;  // after it, no sound is waiting behind the pictures
 
 std::vector<std::string> headerLines(const std::string& text) {
     std::vector<std::string> lines;
@@ -245,6 +246,9 @@ bool AVFormater::dropsLateVideo(Run& run) {
     if (const int64_t timeMs = clock->getTime(); mTimesAgree) {
         if (mVideo.newestPts - mVideo.queue.durationMs() > timeMs - kLateVideoMs) return false;
         if (mVideo.queue.goOnNear(timeMs)) return true;
+    } else if (!clock->isFollowing(kLongestSoundPauseMs) ||
+               run.presence.isAbsent(kAudio, kLongestSoundPauseMs)) {
+        return false;  // the cache of a recording is full of pictures that are in time
     }
     mVideo.queue.dropOlderThan(run.serial + 1);
     mVideo.queue.push(new AVCtlPack1(pack::kFlush, key::kSerial, run.serial));

@@ -6,7 +6,6 @@ namespace com::zq::qxm::player {
 
 namespace {
 
-constexpr int64_t kClearlyMs = 100;
 constexpr double kForgottenShare = 1.0 / 64;  // of a delay, with each packet that comes sooner
 
 }  // namespace
@@ -30,10 +29,11 @@ void TrackPresence::add(int32_t index, int64_t dtsMs) {
     track.otherComeMs = other.comeMs;
 }
 
-bool TrackPresence::isAbsent(int32_t index) const {
+bool TrackPresence::isAbsent(int32_t index, int64_t forMs) const {
     const Track& track = mTracks[index];
     const int64_t waitedMs = mTracks[1 - index].comeMs - track.otherComeMs;
-    return static_cast<double>(waitedMs - track.usualStepMs) > track.usualDelayMs + kClearlyMs;
+    return static_cast<double>(waitedMs - track.usualStepMs) >
+           track.usualDelayMs + static_cast<double>(forMs);
 }
 
 }  // namespace com::zq::qxm::player

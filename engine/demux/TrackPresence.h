@@ -12,9 +12,11 @@ namespace com::zq::qxm::player {
 class TrackPresence {
 public:
     void add(int32_t track, int64_t dtsMs);  // the next packet of track 0 or 1
-    bool isAbsent(int32_t track) const;
+    bool isAbsent(int32_t track, int64_t forMs = kClearlyMs) const;
 
 private:
+    static constexpr int64_t kClearlyMs = 100;
+
     struct Track {
         std::optional<int64_t> lastMs;
         std::optional<int64_t> stepMs;

@@ -248,9 +248,9 @@ TEST(InStep, AfterTheWindowHasBeenStuckAlsoWithoutKeyFrames) {
 TEST(InStep, SoundGoesOnWhileTheWindowIsStuck) {
     Recording recording(
         {}, [](FlvTag& tag, int64_t ms) { return tag.type != FlvTag::kAudio || ms % 1000 >= 300; });
-    Recording ofOtherTimes({{option::kLiveStreamMaxCacheSeconds, 2}}, [](FlvTag& tag, int64_t) {
+    Recording ofOtherTimes({{option::kLiveStreamMaxCacheSeconds, 2}}, [](FlvTag& tag, int64_t ms) {
         if (tag.type == FlvTag::kVideo) tag.timeMs += 3'600'000;
-        return true;
+        return tag.type != FlvTag::kAudio || ms % 2000 >= 1500;
     });
     for (Recording* each : {&recording, &ofOtherTimes}) {
         ASSERT_TRUE(each->awaitPictureOf(1000));

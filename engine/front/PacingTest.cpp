@@ -350,6 +350,23 @@ TEST(Pacing, SoundWithoutTimeFillsTheCacheToo) {
               kPackets / 2);
 }
 
+// Read ahead, its pictures fill the cache as late ones do.
+TEST(Pacing, PlaysTheWholeOfARecordingWhoseTimesJumpAndWhoseSoundIsOver) {
+    constexpr int64_t kJumpMs = 2000, kLengthMs = 10000 - kJumpMs;
+    for (const int64_t soundMs : {0, 500}) {
+        auto file = test::FlvFile::parse(sampleWithout(
+            [&](const FlvTag& tag) { return tag.type == FlvTag::kAudio && tag.timeMs >= soundMs; }));
+        for (FlvTag& tag : file.tags)
+            if (tag.timeMs >= kJumpMs) tag.timeMs -= kJumpMs;
+        test::LiveOrigin origin;
+        origin.addFile("jumps.flv", file.bytes());
+        TestPlay play(origin.url("/file/jumps.flv"), liveOptions({{option::kMaxCacheSeconds, 7}}));
+        ASSERT_TRUE(play.start().await(notice::kPlayCompleted));
+        EXPECT_FALSE(hasLeftOut(play.record(), 1000));
+        EXPECT_GT(play.record().pictures.back().ptsMs, kLengthMs - 1000);
+    }
+}
+
 // A slide show, or a camera that sends little.
 TEST(Pacing, TakesPicturesThatLastLongForNoStall) {
     test::LiveOrigin origin;
