@@ -43,6 +43,27 @@ void main() {
     gl_FragColor = toRgb * vec4(texture2D(planes[0], at).r, texture2D(planes[1], at).r, texture2D(planes[2], at).r, 1.0);
 })";
 
+// Pointers of our own. A program that loads OpenGL by itself may have variables by the functions' names, and
+// the linker would take those.
+// clang-format off
+#define GL_FUNCTIONS(X)                                                                                \
+    X(glActiveTexture) X(glAttachShader) X(glBindAttribLocation) X(glBindTexture) X(glClear)           \
+    X(glClearColor) X(glCompileShader) X(glCreateProgram) X(glCreateShader) X(glDrawArrays)            \
+    X(glEnableVertexAttribArray) X(glGenTextures) X(glGetError) X(glGetString) X(glGetUniformLocation) \
+    X(glLinkProgram) X(glPixelStorei) X(glShaderSource) X(glTexImage2D) X(glTexParameteri)             \
+    X(glTexSubImage2D) X(glUniform1iv) X(glUniformMatrix4fv) X(glUseProgram) X(glVertexAttribPointer)  \
+    X(glViewport)
+// clang-format on
+#define DECLARE(name) decltype(&::name) name = nullptr;
+GL_FUNCTIONS(DECLARE)
+
+bool loadFunctions() {
+#define LOAD(name) \
+    if (!(name = reinterpret_cast<decltype(name)>(eglGetProcAddress(#name)))) return false;
+    GL_FUNCTIONS(LOAD)
+    return true;
+}
+
 constexpr GLfloat kCorners[] = {0, 0, 1, 0, 0, 1, 1, 1};
 constexpr int kPlanes = 3;
 constexpr EGLint kLeastBits = 5;  // for red
@@ -304,7 +325,7 @@ bool drawFirstPicture() {
     const uint8_t sample = 0;
     const GlCanvas::Picture::Plane plane{&sample, 1, 1, 1};
     const bool isDrawn =
-        connection.hasDisplay() && canvas.loadDriver() &&
+        connection.hasDisplay() && canvas.loadDriver() && loadFunctions() &&
         canvas.open(DefaultDepth(connection.display(), DefaultScreen(connection.display())), {1, 1}) &&
         canvas.draw({{plane, plane, plane}, {}}, {0, 0, 1, 1});
     precedeExitHandlers();

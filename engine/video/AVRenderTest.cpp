@@ -17,6 +17,11 @@ extern "C" {
 #include <EGL/egl.h>
 #include <X11/Xlib.h>  // last, for it defines None and Bool
 
+// As in a program that loads OpenGL by itself.
+extern "C" {
+void* glCreateProgram;
+}
+
 namespace com::zq::qxm::player {
 namespace {
 
