@@ -19,6 +19,7 @@
 #include <utility>
 #include <vector>
 
+#include "platform/broken_pipe.h"
 #include "platform/library_call.h"
 #include "platform/thread.h"
 
@@ -82,6 +83,7 @@ bool isSoftware(std::string_view renderer) {
 // Surrounds all calls of EGL on a thread. It keeps a state for each thread, which at exit it frees in spite
 // of threads that have yet to end and free it themselves. So none is left, and no context stays current.
 struct EglCall {
+    const BrokenPipeGuard guard;
     const LibraryCall call;
     ~EglCall() {
         if (call) eglReleaseThread();
@@ -116,7 +118,7 @@ public:
     bool open(int depth, X11Window::Size size) {
         mSize = size;
         const EGLConfig config = makeWindow(depth);
-        if (!config) return false;
+        if (!config || !isConnected()) return false;
         mSurface = eglCreateWindowSurface(mEgl, config, mWindow, nullptr);
         if (!mSurface) return false;
         // Without the wish to hear of it, some drivers end the process when the card has to be reset.
@@ -126,7 +128,7 @@ public:
         const EGLint plain[] = {EGL_CONTEXT_CLIENT_VERSION, 2, EGL_NONE};
         mContext = eglCreateContext(mEgl, config, EGL_NO_CONTEXT, robust);
         if (!mContext) mContext = eglCreateContext(mEgl, config, EGL_NO_CONTEXT, plain);
-        if (!makeCurrent() || !makeProgram()) return false;
+        if (!makeCurrent() || !makeProgram() || !isConnected()) return false;
         // Drivers look for the window's size again only when something has been shown.
         glClear(GL_COLOR_BUFFER_BIT);
         return eglSwapBuffers(mEgl, mSurface);
@@ -194,6 +196,12 @@ private:
         XSync(mDisplay, False);
     }
 
+    // Some drivers crash when they begin with a window whose display is gone.
+    bool isConnected() const {
+        XSync(mDisplay, False);
+        return !mHost.isGone();
+    }
+
     bool makeCurrent() { return mContext && eglMakeCurrent(mEgl, mSurface, mSurface, mContext); }
 
     // Best of the host window's depth, for else the server has to copy each picture once more.
@@ -223,7 +231,6 @@ private:
             mDisplay, root, 0, 0, mSize.width, mSize.height, 0, visual.depth, InputOutput, visual.visual,
             CWBackPixmap | CWBorderPixel | CWColormap | CWOverrideRedirect | CWEventMask, &attributes);
         XShapeCombineRectangles(mDisplay, mWindow, ShapeInput, 0, 0, nullptr, 0, ShapeSet, Unsorted);
-        XSync(mDisplay, False);
         return chosen;
     }
 

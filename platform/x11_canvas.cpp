@@ -9,6 +9,7 @@
 #include <bit>
 #include <cstdlib>
 
+#include "platform/broken_pipe.h"
 #include "platform/library_call.h"
 
 namespace platform {
@@ -19,21 +20,12 @@ constexpr int kOwnerOnly = 0600;
 constexpr int kRowPaddingBits = 32;
 constexpr uint32_t kOpaqueBlack = 0xFF000000;
 
-// What libXext keeps for all connections it frees with the last of them, also while another thread adds its
-// own. So one stays open.
-void keepExtensionsInMemory() {
-    [[maybe_unused]] static Display* const connection = [] {
-        Display* opened = XOpenDisplay(nullptr);
-        if (opened) XShmQueryExtension(opened);
-        return opened;
-    }();
-}
-
 class Canvas final : public X11Canvas {
 public:
     explicit Canvas(const X11Window& window)
         : mHostWindow(window), mDisplay(window.display()), mWindow(window.id()) {}
     ~Canvas() override {
+        const BrokenPipeGuard guard;
         const LibraryCall call;
         if (!call) return;
         if (mContext) XFreeGC(mDisplay, mContext);
@@ -85,6 +77,7 @@ public:
     }
 
     void present() override {
+        const BrokenPipeGuard guard;
         const LibraryCall call;
         if (!call) return;
         if (mSegment.shmaddr) {
@@ -140,9 +133,9 @@ private:
 }  // namespace
 
 std::unique_ptr<X11Canvas> X11Canvas::create(const X11Window& window) {
+    const BrokenPipeGuard guard;
     const LibraryCall call;
     if (!call || !window.exists()) return nullptr;
-    keepExtensionsInMemory();
     auto canvas = std::make_unique<Canvas>(window);
     return canvas->open() ? std::move(canvas) : nullptr;
 }

@@ -2,11 +2,15 @@
 
 #include <unistd.h>
 
+#include <csetjmp>
 #include <cstdint>
 
+#include "platform/broken_pipe.h"
 #include "platform/library_call.h"
 
 #include <X11/Xlibint.h>  // last, for it defines min and max
+#include <X11/extensions/XShm.h>
+#include <X11/extensions/shape.h>
 
 namespace platform {
 
@@ -15,6 +19,7 @@ namespace {
 constexpr int kLastErrorCode = 255;
 
 thread_local int errorCount = 0;
+thread_local std::jmp_buf* opening = nullptr;  // where to go on when its connection is lost
 
 // Stands before the process's handler, which is the host's. Answers that the error has been dealt with.
 Bool takeError(Display*, XErrorEvent*, xError*) {
@@ -24,16 +29,63 @@ Bool takeError(Display*, XErrorEvent*, xError*) {
 
 }  // namespace
 
+struct X11Window::Connection {
+    // Null also when it is lost on the way, which Xlib and its extensions wouldn't get over.
+    static Display* open() {
+        hostsHandler();
+        std::jmp_buf lost;
+        if (setjmp(lost) != 0) {
+            opening = nullptr;
+            return nullptr;
+        }
+        opening = &lost;
+        Display* const display = XOpenDisplay(nullptr);
+        if (display) {
+            int event, error;
+            XShmQueryExtension(display);
+            XShapeQueryExtension(display, &event, &error);
+        }
+        opening = nullptr;
+        return display;
+    }
+
+    // Xlib goes on with its call then, and more calls follow until all is closed. They still need ids, and
+    // room for what they ask for, though nobody gets that any more. And Xlib has locked other threads out.
+    static void lose(Display* display, void* window) {
+        static_cast<X11Window*>(window)->mState = kDestroyed;
+        display->resource_alloc = [](Display*) -> XID { return None; };
+        display->bufptr = display->buffer;
+        display->bufmax = display->buffer + BUFSIZE;
+        XUnlockDisplay(display);
+        LockDisplay(display);
+    }
+
+    // That one ends the process. Ours stands before it.
+    static XIOErrorHandler hostsHandler() {
+        static const XIOErrorHandler handler = XSetIOErrorHandler([](Display* display) {
+            if (opening) std::longjmp(*opening, 1);
+            return display->exit_handler == lose ? 0 : hostsHandler()(display);
+        });
+        return handler;
+    }
+};
+
 X11Window::X11Window(void* handle) : mId(reinterpret_cast<uintptr_t>(handle)) {
+    const BrokenPipeGuard guard;
     const LibraryCall call;
     if (!call) return;
-    mDisplay = XOpenDisplay(nullptr);
+    // What libXext keeps for all connections it frees with the last of them, also while another thread adds
+    // its own. So one stays open.
+    [[maybe_unused]] static Display* const first = Connection::open();
+    mDisplay = Connection::open();
     if (!mDisplay) return;
+    XSetIOErrorExitHandler(mDisplay, Connection::lose, this);
     for (int code = 1; code <= kLastErrorCode; ++code) XESetWireToError(mDisplay, code, takeError);
     find();
 }
 
 X11Window::~X11Window() {
+    const BrokenPipeGuard guard;
     const LibraryCall call;
     if (mDisplay && call) XCloseDisplay(mDisplay);
 }
@@ -50,6 +102,7 @@ bool X11Window::find() {
 }
 
 bool X11Window::update() {
+    const BrokenPipeGuard guard;
     const LibraryCall call;
     if (!mDisplay || !call) return false;
     if (mState == kAwaited) return find();

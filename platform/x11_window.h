@@ -27,6 +27,7 @@ public:
     // An id may be known before the host's connection has sent the request that makes the window.
     bool exists() const { return mState == kExists; }
     bool isAwaited() const { return mState == kAwaited; }
+    bool isGone() const { return !mDisplay || mState == kDestroyed; }  // for good, perhaps with its display
     Size size() const { return mSize; }
     int errorCount() const;  // of its connection, and of the thread's others
     _XDisplay* display() const { return mDisplay; }
@@ -35,6 +36,7 @@ public:
 private:
     enum State { kAwaited, kExists, kDestroyed };
 
+    struct Connection;
     bool find();
 
     const unsigned long mId;

@@ -126,7 +126,13 @@ bool ShellWindow::equals(const Ref& other) const {
     if (other->kind() != kind()) return false;
     const auto& shell = static_cast<const ShellWindow&>(*other);
     return mHandle == shell.mHandle && mWidth == shell.mWidth && mHeight == shell.mHeight &&
-           mUserData == shell.mUserData && mCallback == shell.mCallback;
+           mUserData == shell.mUserData && mCallback == shell.mCallback && !isGone() && !shell.isGone();
+}
+
+bool ShellWindow::isGone() const {
+    if (kind() != kNative) return false;
+    std::lock_guard lock(mDrawMutex);
+    return mRender && mRender->hasLostWindow();
 }
 
 void ShellWindow::reset() {

@@ -56,7 +56,7 @@ protected:
 
     virtual void leaveToHost() {}  // mDrawMutex is held
 
-    platform::RecursiveMutex mDrawMutex;  // held while a picture is handed over
+    mutable platform::RecursiveMutex mDrawMutex;  // held while a picture is handed over
 
 private:
     const Kind mKind;
@@ -112,6 +112,7 @@ public:
     // Whether the window has lost the last picture.
     virtual bool needsRedraw() { return false; }
     virtual bool awaitsWindow() const { return false; }  // it doesn't exist yet, and perhaps never will
+    virtual bool hasLostWindow() { return false; }       // for good; another one may have its id
     // Nothing of the render's is in the window any more, but for the last picture. Any thread.
     virtual void leaveWindow() {}
 };
@@ -142,6 +143,7 @@ public:
     }
 
 private:
+    bool isGone() const;
     void leaveToHost() override {
         if (mRender) mRender->leaveWindow();
     }

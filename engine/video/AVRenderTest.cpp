@@ -1,6 +1,7 @@
 #include "engine/video/AVRender.h"
 
 #include <gtest/gtest.h>
+#include <sys/socket.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -109,6 +110,13 @@ Strong<AVRender> openRender(const TestWindow& window) { return openRender(claim(
 
 bool shows(const TestWindow& window, int x, int y, const Color& color) {
     return window.waitFor([&](const test::Screenshot& shot) { return shot.at(x, y).isNear(color, 5); });
+}
+
+// That the next connection gets.
+int nextDescriptor() {
+    const int descriptor = dup(STDERR_FILENO);
+    close(descriptor);
+    return descriptor;
 }
 
 void awaitRedraw(AVRender& render) {
@@ -284,6 +292,44 @@ TEST_P(WindowRender, FailsWithoutADisplay) {
         createRender(RenderType::kAccelerated, ShellWindow::fromHandle(window.handle(), 0, 0));
     EXPECT_FALSE(render->open());
     setenv("DISPLAY", display.c_str(), 1);
+}
+
+TEST_P(WindowRender, OutlivesItsDisplay) {
+    TestWindow window(320, 180);
+    const FramePtr picture = orangePicture();
+    draw(*openRender(window), *picture);  // opens connections that stay
+    for (int pictures = 0; pictures < 3; ++pictures) {
+        const int connection = nextDescriptor();
+        const AVWindow::Ref claimed = claim(window);
+        const auto render = openRender(claimed);
+        for (int i = 0; i < pictures; ++i) draw(*render, *picture);
+        render->prepare(*picture);
+        EXPECT_TRUE(claimed->equals(claim(window)));
+        shutdown(connection, SHUT_RDWR);
+        render->present();
+        draw(*render, *picture);
+        EXPECT_FALSE(claimed->equals(claim(window)));  // a new display gives its windows the same ids
+        claimed->removeConsumer(0);
+    }
+    window.erase();
+    draw(*openRender(window), *picture);
+    EXPECT_TRUE(shows(window, 160, 90, kOrange));
+}
+
+TEST(WindowRenderOnProcessor, MayLoseItsDisplayWhileItOpens) {
+    setenv("ORVANE_CANVAS", "x11", 1);
+    const TestWindow window(320, 180);
+    const auto loseDisplays = [&] {
+        for (int i = 0; i < 100; ++i) {
+            const int connection = nextDescriptor();
+            std::thread player([&] { createRender(RenderType::kAccelerated, claim(window))->open(); });
+            std::this_thread::sleep_for(std::chrono::microseconds(20 * i));
+            shutdown(connection, SHUT_RDWR);
+            player.join();
+        }
+        _exit(0);  // Xlib leaves memory behind
+    };
+    EXPECT_EXIT(loseDisplays(), testing::ExitedWithCode(0), "");
 }
 
 // Nobody else has started the server, when each test is a process of its own.

@@ -155,4 +155,10 @@ bool WindowRender::awaitsWindow() const {
     return mHostWindow.isAwaited();
 }
 
+bool WindowRender::hasLostWindow() {
+    std::lock_guard lock(mMutex);
+    mNeedsRedraw |= mHostWindow.update();
+    return mHostWindow.isGone();
+}
+
 }  // namespace com::zq::qxm::player

@@ -22,6 +22,7 @@ public:
     void present() override;
     bool needsRedraw() override;
     bool awaitsWindow() const override;
+    bool hasLostWindow() override;
     void leaveWindow() override;
 
 private:
