@@ -17,6 +17,7 @@ namespace platform {
 namespace {
 
 constexpr int kOwnerOnly = 0600;
+constexpr shmatt_t kUsers = 2;  // of the shared memory: this process and the server
 constexpr int kRowPaddingBits = 32;
 constexpr uint32_t kOpaqueBlack = 0xFF000000;
 
@@ -92,7 +93,7 @@ public:
 private:
     size_t byteCount() const { return static_cast<size_t>(mImage->bytes_per_line) * mImage->height; }
 
-    // A server on another machine, or in another container, refuses.
+    // A server on another machine refuses. One in another container may take other memory of that number.
     bool shareImage(const XWindowAttributes& window, X11Window::Size size) {
         if (!XShmQueryExtension(mDisplay)) return false;
         mImage = XShmCreateImage(mDisplay, window.visual, window.depth, ZPixmap, nullptr, &mSegment,
@@ -108,7 +109,9 @@ private:
         const int errorsBefore = mHostWindow.errorCount();
         XShmAttach(mDisplay, &mSegment);
         XSync(mDisplay, False);
-        return mHostWindow.errorCount() == errorsBefore;
+        shmid_ds segment;
+        return mHostWindow.errorCount() == errorsBefore && shmctl(mSegment.shmid, IPC_STAT, &segment) == 0 &&
+               segment.shm_nattch == kUsers;
     }
 
     void freeImage() {

@@ -1,6 +1,8 @@
 #include "engine/video/AVRender.h"
 
 #include <gtest/gtest.h>
+#include <sched.h>
+#include <sys/shm.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -330,6 +332,17 @@ TEST(WindowRenderOnProcessor, MayLoseItsDisplayWhileItOpens) {
         _exit(0);  // Xlib leaves memory behind
     };
     EXPECT_EXIT(loseDisplays(), testing::ExitedWithCode(0), "");
+}
+
+// The server has memory by the number that the canvas gets for its own.
+TEST(WindowRenderOnProcessor, ShowsNoMemoryOfTheServersContainer) {
+    setenv("ORVANE_CANVAS", "x11", 1);
+    if (unshare(CLONE_NEWIPC) != 0) GTEST_SKIP() << "this user may make no container";
+    const TestWindow window(320, 180);
+    shmget(IPC_PRIVATE, 320 * 180 * 4, IPC_CREAT | S_IRUSR | S_IWUSR);
+    unshare(CLONE_NEWIPC);
+    draw(*openRender(window), *orangePicture());
+    EXPECT_TRUE(window.screenshot().at(160, 90).isNear(kOrange, 5));
 }
 
 // Nobody else has started the server, when each test is a process of its own.
