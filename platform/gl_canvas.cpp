@@ -155,6 +155,21 @@ public:
         return makeCurrent() && draw(picture, place);
     }
 
+    void keepPicture() override {
+        const BrokenPipeGuard guard;
+        const LibraryCall call;
+        if (!call) return;
+        const Pixmap picture = XCreatePixmap(mDisplay, mWindow, mSize.width, mSize.height, mDepth);
+        XGCValues values{};  // black, for what is covered at the moment
+        const GC context = XCreateGC(mDisplay, picture, GCForeground | GCGraphicsExposures, &values);
+        XFillRectangle(mDisplay, picture, context, 0, 0, mSize.width, mSize.height);
+        XCopyArea(mDisplay, mWindow, picture, context, 0, 0, mSize.width, mSize.height, 0, 0);
+        XSetWindowBackgroundPixmap(mDisplay, mWindow, picture);
+        XFreeGC(mDisplay, context);
+        XFreePixmap(mDisplay, picture);
+        XFlush(mDisplay);
+    }
+
     bool draw(const Picture& picture, const Place& place) {
         for (int i = 0; i < kPlanes; ++i) upload(i, picture.planes[i]);
         if (glGetError() != GL_NO_ERROR) return false;
@@ -192,6 +207,7 @@ private:
         }
         if (siblings) XFree(siblings);
         if (place.sibling != mWindow) XConfigureWindow(mDisplay, mWindow, CWSibling | CWStackMode, &place);
+        XSetWindowBackgroundPixmap(mDisplay, mWindow, None);
         XMapWindow(mDisplay, mWindow);
         XSync(mDisplay, False);
     }
@@ -222,6 +238,7 @@ private:
             visual = candidate;
         }
         if (!chosen) return nullptr;
+        mDepth = visual.depth;
         const Window root = RootWindow(mDisplay, visual.screen);
         XSetWindowAttributes attributes{};
         attributes.colormap = mColormap = XCreateColormap(mDisplay, root, visual.visual, AllocNone);
@@ -308,6 +325,7 @@ private:
     Display* const mDisplay;
     Window mWindow = 0;
     Colormap mColormap = 0;
+    int mDepth = 0;
     X11Window::Size mSize;
 
     EGLDisplay mEgl = EGL_NO_DISPLAY;

@@ -40,6 +40,8 @@ public:
     // With black around it, and in front of other players' when it is a play's first. False when the card or
     // its driver fails; draw in another way then.
     virtual bool show(const Picture& picture, const Place& place, bool isFirst) = 0;
+    // Until the next play the server draws the last one again where the window is uncovered.
+    virtual void keepPicture() = 0;
 };
 
 }  // namespace platform

@@ -467,5 +467,20 @@ TEST(Pacing, APausedPictureComesBackWhenItsWindowChanges) {
     EXPECT_EQ(play.record().count(notice::kError), 0u);
 }
 
+TEST(Pacing, TheLastPictureOutlivesTheMinimisingOfItsWindow) {
+    setenv("ORVANE_CANVAS", "gl", 1);
+    test::TestWindow window(320, 180);
+    const QxWindowClient client = QxWindowFactory::fromWin32Window(window.handle(), 320, 180);
+    {
+        TestPlay play(mediaPath("h264_aac.flv"), liveOptions());
+        client.bindPlayer(play.player());
+        play.start();
+        ASSERT_TRUE(window.waitForPicture());
+    }
+    const test::Screenshot last = window.screenshot();
+    window.minimise();
+    EXPECT_TRUE(window.screenshot() == last);
+}
+
 }  // namespace
 }  // namespace nimbrel::qxplayer

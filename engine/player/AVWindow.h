@@ -113,6 +113,7 @@ public:
     virtual bool needsRedraw() { return false; }
     virtual bool awaitsWindow() const { return false; }  // it doesn't exist yet, and perhaps never will
     virtual bool hasLostWindow() { return false; }       // for good; another one may have its id
+    virtual void endPlay() {}                            // the last picture stays in sight
     // Nothing of the render's is in the window any more, but for the last picture. Any thread.
     virtual void leaveWindow() {}
 };

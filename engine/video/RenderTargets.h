@@ -17,6 +17,9 @@ namespace com::zq::qxm::player {
 class RenderTargets {
 public:
     RenderTargets(AVSource& outlet, int32_t consumerId) : mOutlet(outlet), mConsumerId(consumerId) {}
+    ~RenderTargets() {
+        for (const Target& target : mTargets) target.render->endPlay();
+    }
 
     bool update();  // asks the player for its windows; false when a render doesn't open
     void prepare(const AVFrame& picture);

@@ -161,4 +161,9 @@ bool WindowRender::hasLostWindow() {
     return mHostWindow.isGone();
 }
 
+void WindowRender::endPlay() {
+    std::lock_guard lock(mMutex);
+    if (mCard) mCard->keepPicture();
+}
+
 }  // namespace com::zq::qxm::player

@@ -23,6 +23,7 @@ public:
     bool needsRedraw() override;
     bool awaitsWindow() const override;
     bool hasLostWindow() override;
+    void endPlay() override;
     void leaveWindow() override;
 
 private:

@@ -145,6 +145,12 @@ void TestWindow::erase() {
     XSync(display(), False);
 }
 
+void TestWindow::minimise() {
+    XUnmapWindow(display(), mId);
+    XMapWindow(display(), mId);
+    XSync(display(), False);
+}
+
 void TestWindow::addControl(int x, int y, int size, const Color& color) {
     XMapWindow(display(), XCreateSimpleWindow(display(), mId, x, y, size, size, 0, 0, pixelOf(color)));
     XSync(display(), False);

@@ -48,6 +48,7 @@ public:
     void send();  // what was held back; the window is mapped on return
     void resize(int width, int height);
     void erase();                                                 // as when another window has covered it
+    void minimise();                                              // and restore
     void paint(const Color& color);                               // as the host would
     void addControl(int x, int y, int size, const Color& color);  // a window of the host's in this one
     void destroy();
