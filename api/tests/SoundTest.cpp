@@ -232,6 +232,14 @@ TEST_F(Sound, AGapIsReportedWhenTheSoundReturns) {
     EXPECT_TRUE(hear(0.5));
 }
 
+// Where the publisher's clock is slower than the device's, the time comes when every sound is a little late.
+TEST_F(Sound, IsBufferedWhereItIsLateThoughItNeverStaysAway) {
+    playTone();
+    ASSERT_TRUE(hear(0.5));
+    origin.setPace(0.8);
+    EXPECT_TRUE(await({"stall start", "stall end"}));
+}
+
 TEST_F(Sound, InLongFramesIsNoRowOfGaps) {
     test::FlvFile file;
     appendTone(file, kStereo, 4, sound::kToneAmplitude, 400);

@@ -163,6 +163,7 @@ int32_t AudioOutlet::getIntValue(uint32_t key, int32_t defaultValue) {
             if (!mReading) return -1;
             return panelInt(key::kAskVoiceIfEmpty) ? askVoice(key, 0) : 0;
         case key::kVoiceDelay:
+        case key::kSoundGaps:
             return askVoice(key, 0);
         case key::kVoiceUnderruns:
         case key::kVoiceMode:

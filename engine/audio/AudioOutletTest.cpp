@@ -56,6 +56,14 @@ protected:
         return values;
     }
 
+    static bool eventually(const std::function<bool()>& condition) {
+        for (int i = 0; i < 6000; ++i) {
+            if (condition()) return true;
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+        return false;
+    }
+
     const std::string mFile = testing::TempDir() + "sound-" + std::to_string(getpid());
 };
 
@@ -92,6 +100,22 @@ TEST_F(AudioOutletOnSdl, KeepsToVolumeAndMute) {
         });
         EXPECT_NEAR(sound.peak(), c.peak, 0.001);
     }
+}
+
+TEST_F(AudioOutletOnSdl, CountsTheGapsThatAreHeard) {
+    constexpr int kFrames = 20;
+    TestAudioPipeline pipeline;
+    pipeline.script.usesSdl = true;
+    pipeline.start();
+    const auto gaps = [&] { return pipeline.outlet->getIntValue(key::kSoundGaps, -1); };
+    pipeline.outlet->setIntValue(key::kMute, 1);
+    pipeline.play(kFrames);
+    ASSERT_TRUE(pipeline.events->awaitMessage(MessageKind::kAudioRenderStart));
+    ASSERT_TRUE(eventually([&] { return recordedSamples().size() > 4 * kFrames * kFrameSamples; }));
+    EXPECT_EQ(gaps(), 0);
+    pipeline.outlet->setIntValue(key::kMute, 0);
+    pipeline.play(kFrames);
+    EXPECT_TRUE(eventually([&] { return gaps() > 0; }));
 }
 
 // The player tells only the outlets that it knows, and knows one only once it is made.

@@ -113,6 +113,7 @@ int32_t SDL2Voice::start() {
         std::lock_guard blocks(mMutex);
         mDeviceDelayNs = mDevice->delayNs();
         mHeardUntilNs = 0;
+        mRanDry = true;
     }
     AVVoice::start();
     mDevice->play(*this);
@@ -155,6 +156,7 @@ int32_t SDL2Voice::forceWrite(AVBuffer& frame) {
 void SDL2Voice::onSerialChanged() {
     std::lock_guard lock(mMutex);
     while (!mFilledBlocks.empty() && mFilledBlocks.front().serial != mSerial) recycleOldest_l();
+    mRanDry = true;
     mRoomChanged.notify_all();
 }
 
@@ -167,7 +169,14 @@ int SDL2Voice::setIntValue(uint32_t key, int32_t value) {
 }
 
 int32_t SDL2Voice::getIntValue(uint32_t key, int32_t defaultValue) {
-    return keyId(key) == key::kEmpty ? getQueueIsEmpty() : AVVoice::getIntValue(key, defaultValue);
+    switch (keyId(key)) {
+        case key::kEmpty:
+            return getQueueIsEmpty();
+        case key::kSoundGaps:
+            return mGaps;
+        default:
+            return AVVoice::getIntValue(key, defaultValue);
+    }
 }
 
 int32_t SDL2Voice::getDelay() {
@@ -222,8 +231,10 @@ void SDL2Voice::mixInto(std::span<uint8_t> stream, int64_t heardAtNs) {
     // A little sound after a silence goes to the end of the buffer, so that no gap comes between it and the
     // rest.
     if (mRanDry && mQueuedBytes > 0) stream = stream.last(std::min(mQueuedBytes, stream.size()));
-    mRanDry = mQueuedBytes < stream.size();
     const auto volume = static_cast<int>(std::lround(gain() * SDL_MIX_MAXVOLUME));
+    const bool runsDry = mQueuedBytes < stream.size();
+    if (runsDry && !mRanDry && volume > 0) ++mGaps;
+    mRanDry = runsDry;
     while (!stream.empty() && !mFilledBlocks.empty()) {
         Block& block = mFilledBlocks.front();
         if (block.serial == mSerial) {

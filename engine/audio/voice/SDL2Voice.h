@@ -59,6 +59,8 @@ private:
     size_t mDeviceBufferBytes = 0;
     size_t mRequiredBlocks = 1;
 
+    std::atomic<int32_t> mGaps{0};  // see key::kSoundGaps
+
     platform::Mutex mDeviceMutex;  // guards mDevice and orders starts and stops; never taken by its thread
     SDLAudioManager::Device mDevice;
 

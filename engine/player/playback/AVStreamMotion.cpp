@@ -1,6 +1,7 @@
 #include "engine/player/playback/AVStreamMotion.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace com::zq::qxm {
 
@@ -9,6 +10,9 @@ namespace {
 constexpr int64_t kWaitForOtherStreamMs = 500;
 constexpr int64_t kInterleavingMs = 1000;  // one stream may be sent that far ahead of the other
 constexpr int64_t kShownLateMs = 200;      // a stream whose pictures come later is dry
+
+constexpr int64_t kOneGapMs = 1000, kLongestCalmMs = 60'000;  // between two gaps of a series
+constexpr int32_t kGapsTooMany = 3;
 
 bool isOver(int64_t elapsedMs, int64_t limitMs) { return limitMs > 0 && elapsedMs >= limitMs; }
 
@@ -37,6 +41,15 @@ MotionResult AVStreamPreRenderMotion::check(const PipelineLevels& levels, bool f
 
 int64_t msUntilDry(bool isAudio, int64_t lastPtsMs, int64_t frameDurationMs, int64_t clockMs) {
     return lastPtsMs + frameDurationMs + (isAudio ? 0 : std::max(kShownLateMs, frameDurationMs)) - clockMs;
+}
+
+bool GapSeries::add(int32_t count, int64_t nowMs) {
+    if (count <= std::exchange(mCount, count).value_or(count)) return false;
+    const int64_t sinceLastMs = nowMs - mLastMs;
+    if (mLength > 0 && sinceLastMs < kOneGapMs) return false;
+    mLength = sinceLastMs > kLongestCalmMs ? 1 : mLength + 1;
+    mLastMs = nowMs;
+    return mLength >= kGapsTooMany;
 }
 
 bool AVStreamBufferingMotion::hasEnough(const PipelineLevels& levels) const {

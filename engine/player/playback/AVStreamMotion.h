@@ -48,6 +48,19 @@ private:
 // and a picture may be a little late.
 int64_t msUntilDry(bool isAudio, int64_t lastPtsMs, int64_t frameDurationMs, int64_t clockMs);
 
+// Where the publisher's clock is slower than the device's, the reserve is used up one day. From then on sound
+// is late again and again, by so little that it never counts as dry, and only a buffering ends that.
+class GapSeries {
+public:
+    // The count of all gaps so far. True when there have been too many lately.
+    bool add(int32_t count, int64_t nowMs);
+
+private:
+    std::optional<int32_t> mCount;
+    int32_t mLength = 0;
+    int64_t mLastMs = 0;
+};
+
 // One buffering, from the moment that playback has stopped.
 class AVStreamBufferingMotion {
 public:

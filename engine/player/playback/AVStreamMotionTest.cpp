@@ -69,5 +69,28 @@ TEST(BufferingMotion, EndsWhenWaitingBringsNothingMore) {
     }
 }
 
+TEST(GapSeries, EndsWithTheThirdGapThatComesSoonEnough) {
+    const struct {
+        const char* name;
+        std::vector<int64_t> gapsAtMs;
+        bool isTooMany;  // with the last one
+    } cases[] = {
+        {"two", {0, 5000}, false},
+        {"three", {0, 5000, 65'000}, true},
+        {"one that comes late begins anew", {0, 5000, 65'001}, false},
+        {"one that is in pieces", {0, 300, 600, 900}, false},
+        {"an unbroken row", {0, 300, 600, 900, 1200, 1500, 1800, 2100, 2400}, true},
+    };
+    for (const auto& c : cases) {
+        GapSeries series;
+        int32_t count = 7;  // from before
+        series.add(count, 0);
+        bool isTooMany = false;
+        for (const int64_t ms : c.gapsAtMs) isTooMany = series.add(++count, ms);
+        EXPECT_EQ(isTooMany, c.isTooMany) << c.name;
+        EXPECT_FALSE(series.add(count, c.gapsAtMs.back() + 1000)) << c.name;
+    }
+}
+
 }  // namespace
 }  // namespace com::zq::qxm

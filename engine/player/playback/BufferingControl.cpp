@@ -33,6 +33,8 @@ AVStreamBufferingMotion::Settings readSettings(const AVNode& node, int32_t drySt
 BufferingControl::BufferingControl(AVBasePlayer& node)
     : mNode(node), mRebuffering(node.configInt(option::kDirectBufferingIsFirst) == 1) {}
 
+int64_t BufferingControl::targetMs() const { return readSettings(mNode, AVSource::kAudio).targetMs; }
+
 void BufferingControl::prepareBuffering(Cause cause, int32_t dryStream, int64_t nowMs) {
     if (isBuffering()) return;
     AV_LOGI(&mNode, cause == Cause::kStartOfPlayback ? "goto buffering directly" : "start auto pause");

@@ -17,6 +17,7 @@ public:
     explicit BufferingControl(AVBasePlayer& node);
 
     bool isBuffering() const { return mMotion.has_value(); }
+    int64_t targetMs() const;  // what one gathers
     void prepareBuffering(Cause cause, int32_t dryStream, int64_t nowMs);
     struct End {
         int64_t lastedMs;

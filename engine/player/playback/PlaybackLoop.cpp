@@ -267,7 +267,11 @@ void PlaybackLoop::onFramePassed(StreamLane& lane, int64_t pts) {
     // A seek lands on the key frame before its target, and in a pause no clock tells so.
     if (isVideo && mPlayInfo.preRender && mPlayInfo.serial > 0)
         mNode.mSeekPosition = static_cast<int32_t>(std::clamp<int64_t>(pts, 0, INT32_MAX));
-    if (!isVideo) mPlayInfo.soundIsMissing = false;
+    if (!isVideo) {
+        mPlayInfo.soundIsMissing = false;
+        // Where sound was left out the silence was right.
+        if (lane.lastPts() && pts - *lane.lastPts() > 2 * lane.frameDurationMs()) mPlayInfo.soundGaps = {};
+    }
     if (isVideo && mNode.mFirstPictureSentTime == 0) mNode.mFirstPictureSentTime = av_gettime_wallclock_ms();
     if (!mCountStalls) return;
     StallCounter& counter = mStallCounters[lane.stream()];
@@ -328,7 +332,8 @@ void PlaybackLoop::checkBufferingNeeded() {
     if (lead.lastPts()) {
         if (!mClock.isSet()) return;
         const int64_t leftMs = msUntilDry(bySound, *lead.lastPts(), lead.frameDurationMs(), mClock.getTime());
-        if (leftMs > 0) return wakeWithin(std::lround(static_cast<float>(leftMs) / mClock.speed()));
+        if (leftMs > 0 && !(bySound && isSoundOftenLate()))
+            return wakeWithin(std::lround(static_cast<float>(leftMs) / mClock.speed()));
     }
     if (mNode.panelInt(option::kSkipBufferingBeforeFirstFrame) == 1 && showsVideo() && !mVideo.lastPts())
         return;
@@ -348,6 +353,7 @@ void PlaybackLoop::checkBufferingEnd() {
     mPlayInfo.stoodMs += end->lastedMs;
     mSleepMs = 0;
     mPlayInfo.soundIsMissing = isDry(mAudio);
+    mPlayInfo.soundGaps = {};
     mPlayInfo.lastCatchUpMs = mNowMs;
     if (!end->playsOn) return;
     const bool skips = mNode.panelInt(option::kEnableSkipOnBufferingEnd) != 0 && !mPlayInfo.preRender;
@@ -458,6 +464,15 @@ bool PlaybackLoop::isLeftWithSound() {
 
 bool PlaybackLoop::isDrivenBySound() {
     return mAudio.isActive() && !((mPlayInfo.soundIsMissing || mSoundHold.isHolding()) && showsVideo());
+}
+
+bool PlaybackLoop::isSoundOftenLate() {
+    if (!mPlayInfo.soundGaps.add(mNode.mAudioOutletPad->getIntValue(key::kSoundGaps, 0), mNowMs))
+        return false;
+    // The catch-up would take away again what a buffering gathers.
+    const CatchUpSettings settings = CatchUpSettings::read(mNode.panel());
+    const int64_t reserveMs = mBuffering.targetMs();
+    return settings.speedFor(reserveMs) <= 1 && settings.skipFor(reserveMs) == 0;
 }
 
 bool PlaybackLoop::showsVideo() {

@@ -53,6 +53,7 @@ private:
     bool isAbsent(StreamLane& lane);  // dry, and nothing that plays now is to come
     bool isLeftWithSound();
     bool isDrivenBySound();
+    bool isSoundOftenLate();
     bool showsVideo();
     int64_t newestPts();
     int64_t newestSoundPts();
@@ -88,6 +89,7 @@ private:
         int64_t stoodMs = 0;                  // the clock, in bufferings since the last picture
         std::optional<int64_t> gapEndPts;     // of the pictures, until playback goes on there
         int64_t lastCatchUpMs = 0;
+        GapSeries soundGaps;  // since the last buffering
     } mPlayInfo;
 };
 

@@ -456,6 +456,7 @@ enum : uint32_t {
     kIsAbsent = 1224,  // int, by track: 1 while the stream goes on without it, so that waiting for it is of no use
     kReachedPts = 1225,  // int64 ms: how far all tracks have come that are played and not absent
     kNewestVideoPts = 1226,  // int64: as kNewestPts, of the pictures
+    kSoundGaps = 1227,  // int: how often a device has run out of sound that was to be heard
 };
 // clang-format on
 
