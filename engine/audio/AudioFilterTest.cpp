@@ -42,6 +42,21 @@ TEST(SoftGain, ScalesAndClips) {
     EXPECT_EQ(gain.write(constantFrame(kPcmStereo, {0.25}).get()), -1);
 }
 
+TEST(SoftGain, ReachesANewGainWithoutAClick) {
+    TestPlayer graph;
+    AVAudioSoftGain gain(&graph);
+    double level = 0.25;
+    for (const auto& [percent, nextLevel] : {std::pair{-1, 0.25}, {200, 0.5}, {100, 0.25}, {0, 0.0}}) {
+        SCOPED_TRACE(percent);
+        graph.ints[option::kAudioSoftGain] = percent;
+        const Frame frame = constantFrame(kAacStereo, {0.25});
+        gain.write(frame.get());
+        EXPECT_THAT(samplesAt(frame, 0), near(level, level));
+        EXPECT_THAT(samplesAt(frame, kFrameSamples - 1), near(nextLevel, nextLevel));
+        level = nextLevel;
+    }
+}
+
 TEST(SoftGain, RampsAllChannelsAlikeIntoTheLimiter) {
     TestPlayer graph;
     AVAudioSoftGainOptimize gain(&graph);

@@ -102,6 +102,42 @@ TEST_F(AudioOutletOnSdl, KeepsToVolumeAndMute) {
     }
 }
 
+TEST_F(AudioOutletOnSdl, ReachesANewVolumeWithoutAClick) {
+    constexpr int kFull = 16384, kLargestStep = kFull / 64;
+    TestAudioPipeline pipeline;
+    pipeline.script.usesSdl = true;
+    pipeline.start();
+    pipeline.outlet->setVolume(0.5f, 0.5f);
+    for (int i = 0; i < 1000; ++i) pipeline.push(constantFrame(kAacStereo, {0.5}).release());
+    const auto hears = [&](int level) {
+        return eventually([&] {
+            const std::vector<int16_t> samples = recordedSamples();
+            return !samples.empty() && samples.back() == level;
+        });
+    };
+    ASSERT_TRUE(pipeline.events->awaitMessage(MessageKind::kAudioRenderStart));
+    ASSERT_TRUE(hears(kFull / 2));
+    constexpr int kTurns = 4;
+    for (int i = 0; i < kTurns; ++i) {
+        pipeline.outlet->setVolume(1, 1);
+        ASSERT_TRUE(hears(kFull));
+        pipeline.outlet->setIntValue(key::kMute, 1);
+        ASSERT_TRUE(hears(0));
+        pipeline.outlet->setVolume(0.5f, 0.5f);
+        pipeline.outlet->setIntValue(key::kMute, 0);
+        ASSERT_TRUE(hears(kFull / 2));
+    }
+
+    // Without the silences: a busy machine makes some, and one may hide a change.
+    std::vector<int16_t> samples = recordedSamples();
+    std::erase(samples, 0);
+    EXPECT_EQ(samples.front(), kFull / 2) << "what begins isn't faded in";
+    int clicks = 0;
+    for (size_t i = 1; i < samples.size(); ++i)
+        clicks += std::abs(samples[i] - samples[i - 1]) > kLargestStep;
+    EXPECT_LE(clicks, kTurns);
+}
+
 TEST_F(AudioOutletOnSdl, CountsTheGapsThatAreHeard) {
     constexpr int kFrames = 20;
     TestAudioPipeline pipeline;

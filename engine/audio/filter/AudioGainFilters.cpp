@@ -38,14 +38,20 @@ float limit(float value) {
 int32_t AVAudioSoftGain::write(AVBuffer* frame) {
     const int32_t percent = getIntValue(option::kAudioSoftGain, -1);
     const FloatPlanes planes(frame);
-    if (percent < 0 || !planes) return -1;
+    if (percent < 0 || !planes) {
+        mGain = 1;
+        return -1;
+    }
     if (std::exchange(mAudioSoftGain, percent) != percent)
         AV_LOGW(this, "mAudioSoftGain is set to %d", percent);
-    if (percent == kUnityPercent) return 0;
-
     const float gain = static_cast<float>(percent) / kUnityPercent;
+    const float before = std::exchange(mGain, gain).value_or(gain);
+    if (gain == 1 && before == 1) return 0;
+
+    const float step = (gain - before) / static_cast<float>(planes.samples);
     for (int32_t channel = 0; channel < planes.channels; ++channel) {
-        for (float& sample : planes[channel]) sample = std::clamp(sample * gain, -1.0f, 1.0f);
+        float current = before;
+        for (float& sample : planes[channel]) sample = std::clamp(sample * (current += step), -1.0f, 1.0f);
     }
     return 0;
 }

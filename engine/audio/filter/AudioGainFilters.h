@@ -2,11 +2,13 @@
 // pass by frames that aren't planar float.
 #pragma once
 
+#include <optional>
+
 #include "engine/audio/filter/AVFilter.h"
 
 namespace com::zq::qxm::player {
 
-// A gain in percent, clipped at full scale.
+// A gain in percent, clipped at full scale. A new one is reached within a frame: at once, it would click.
 class AVAudioSoftGain final : public AVFilter {
 public:
     using AVFilter::AVFilter;
@@ -14,6 +16,7 @@ public:
 
 private:
     int32_t mAudioSoftGain = -1;
+    std::optional<float> mGain;  // of the last sample
 };
 
 // A level from 0 (silence) over 50 (unchanged) to 100 (+20 dB), reached smoothly and followed by a limiter.

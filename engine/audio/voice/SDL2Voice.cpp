@@ -19,6 +19,7 @@ constexpr char kLogFile[] = "sdl2_voice";
 constexpr int32_t kDefaultBlocks = 10, kMinBlocks = 3;
 constexpr auto kMaxWaitForRoom = std::chrono::seconds(1);
 constexpr int64_t kNsPerMs = 1'000'000;
+constexpr size_t kSamplesPerVolumeStep = 8;  // from silence to full volume in some 20 ms
 
 SDL_AudioFormat toSdlFormat(const AudioFormat& format) {
     switch (av_get_packed_sample_fmt(format.avFormat())) {
@@ -232,18 +233,24 @@ void SDL2Voice::mixInto(std::span<uint8_t> stream, int64_t heardAtNs) {
     // rest.
     if (mRanDry && mQueuedBytes > 0) stream = stream.last(std::min(mQueuedBytes, stream.size()));
     const auto volume = static_cast<int>(std::lround(gain() * SDL_MIX_MAXVOLUME));
+    if (mRanDry) mVolume = volume;  // what begins isn't faded in
     const bool runsDry = mQueuedBytes < stream.size();
     if (runsDry && !mRanDry && volume > 0) ++mGaps;
     mRanDry = runsDry;
     while (!stream.empty() && !mFilledBlocks.empty()) {
         Block& block = mFilledBlocks.front();
         if (block.serial == mSerial) {
-            const size_t count = std::min(block.data.size() - block.offset, stream.size());
-            SDL_MixAudioFormat(stream.data(), block.data.data() + block.offset, mDeviceFormat, count, volume);
+            // Sound that goes on would click if its volume jumped.
+            const size_t most =
+                mVolume == volume ? stream.size() : kSamplesPerVolumeStep * mFormat.bytesPerSampleFrame();
+            const size_t count = std::min({block.data.size() - block.offset, stream.size(), most});
+            SDL_MixAudioFormat(stream.data(), block.data.data() + block.offset, mDeviceFormat, count,
+                               mVolume);
+            mVolume += std::clamp(volume - mVolume, -1, 1);
             stream = stream.subspan(count);
             block.offset += count;
             mQueuedBytes -= count;
-            if (block.offset < block.data.size()) break;
+            if (block.offset < block.data.size()) continue;
         }
         recycleOldest_l();
     }

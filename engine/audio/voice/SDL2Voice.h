@@ -73,6 +73,7 @@ private:
     int64_t mHeardUntilNs = 0;   // the last buffer; 0 before the first one
     bool mIsDeviceLost = false;
     bool mRanDry = true;  // the last buffer ended in silence
+    int mVolume = 0;      // of the last sample, in SDL's steps
 };
 
 }  // namespace com::zq::qxm::player
