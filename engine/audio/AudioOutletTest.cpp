@@ -538,6 +538,18 @@ TEST(CalibratedPosition, IgnoresLaterStampsAndNeverRunsAheadOfTheSound) {
     EXPECT_EQ(position.even(), 960);
 }
 
+// Near the live edge sound comes no faster than time goes on.
+TEST(AudioDropPolicy, SoundReturnsAlsoWhereNothingHasGathered) {
+    constexpr int64_t kFrameMs = 20, kWaitedMs = 1000, kPauseMs = 350;
+    AudioDropPolicy policy({});
+    int64_t nowMs = 0;
+    ASSERT_TRUE(policy.onTimeout({0, kFrameMs, 100, 0, nowMs}, kWaitedMs));
+    int leftOut = 1;
+    for (nowMs = kWaitedMs + kPauseMs; leftOut < 1000; ++leftOut, nowMs += kFrameMs)
+        if (!policy.skipsExpired({0, kFrameMs, 100, 0, nowMs})) break;
+    EXPECT_EQ(leftOut, kWaitedMs / kFrameMs);
+}
+
 TEST(AudioDropPolicy, APhaseEndsAtItsLimit) {
     const struct {
         AudioDropPolicy::Settings settings;

@@ -334,16 +334,18 @@ int32_t AudioOutlet::writeFrame(AVBuffer& frame, const WrittenFrame& written, in
         if (mDropPolicy.skipsExpired(timing)) return replaceOldest(frame, *voice);
 
         const int32_t result = voice->write(&frame);
+        const int64_t waitedMs = av_gettime_ms() - timing.now;
         if (result == AVVoice::kAgain) {
             pausing(serial);
             continue;
         }
-        if (result == AVVoice::kTimedOut && mDropPolicy.onTimeout(timing)) {
+        if (result == AVVoice::kTimedOut && mDropPolicy.onTimeout(timing, waitedMs)) {
             AV_LOGI(this, "aclock test: timeout drop buffer pts: %ld, write pts: %ld, current time: %ld",
                     timing.pts, timing.pts + timing.duration - timing.latency, timing.clock);
             return replaceOldest(frame, *voice);
         }
         if (result == AVVoice::kDone || result == AVVoice::kKept) {
+            mDropPolicy.onWritten(waitedMs);
             onFrameWritten(written, *voice, serial);
         } else if (isRunning() && !mPauseRequested) {
             onWriteFailed(written);
@@ -359,7 +361,6 @@ int32_t AudioOutlet::replaceOldest(AVBuffer& frame, AVVoice& voice) {
 }
 
 void AudioOutlet::onFrameWritten(const WrittenFrame& written, AVVoice& voice, int32_t serial) {
-    mDropPolicy.onWritten(av_gettime_ms());
     mMetrics->setInt64Value(option::kLastVoiceWriteTime, av_gettime_wallclock_ms());
     mRun.missingAudioMs -= static_cast<int64_t>(written.durationMs);
 

@@ -1,5 +1,7 @@
 #include "engine/audio/outlet/AudioDropPolicy.h"
 
+#include <utility>
+
 #include "engine/player/JsonText.h"
 
 namespace com::zq::qxm::player {
@@ -78,24 +80,25 @@ bool AudioDropPolicy::dropsAdaptively(const Timing& frame) {
     return drops;
 }
 
-void AudioDropPolicy::onWritten(int64_t nowMs) {
+void AudioDropPolicy::onWritten(int64_t waitedMs) {
     mSkip.timeouts = 0;
-    if (mStandstill && !mStandstill->endMs) mStandstill->endMs = nowMs;
+    if (!mStandstill || std::exchange(mStandstill->isOver, true)) return;
+    mStandstill->missedMs += waitedMs;
 }
 
 bool AudioDropPolicy::makesUp(const Timing& frame) {
     if (!mStandstill) return false;
-    const int64_t missedMs = mStandstill->endMs.value_or(frame.now) - mStandstill->beginMs;
-    if (mStandstill->madeUpMs + frame.duration <= missedMs) {
+    if (mStandstill->madeUpMs + frame.duration <= mStandstill->missedMs) {
         mStandstill->madeUpMs += frame.duration;
         return true;
     }
-    if (mStandstill->endMs) mStandstill.reset();
+    if (mStandstill->isOver) mStandstill.reset();
     return false;
 }
 
-bool AudioDropPolicy::onTimeout(const Timing& frame) {
-    if (!mStandstill) mStandstill = {.beginMs = frame.now};
+bool AudioDropPolicy::onTimeout(const Timing& frame, int64_t waitedMs) {
+    if (!mStandstill) mStandstill.emplace();
+    mStandstill->missedMs += waitedMs;
     mStandstill->madeUpMs += frame.duration;
     if (++mSkip.timeouts >= mSettings.maxTimeouts) {
         mSkip.timeouts = 0;

@@ -40,9 +40,9 @@ public:
 
     // The device has taken nothing in time. True: the frame is to replace the oldest one in the voice; false:
     // that has been tried often enough.
-    bool onTimeout(const Timing& frame);
+    bool onTimeout(const Timing& frame, int64_t waitedMs);
     bool skipsExpired(const Timing& frame);  // after a time-out; true means the same
-    void onWritten(int64_t nowMs);
+    void onWritten(int64_t waitedMs);
     void onPause() { mStandstill.reset(); }
 
     int32_t dropCount() const { return mDropCount; }  // by time-outs and expiry
@@ -62,11 +62,11 @@ private:
         bool isOn = false;
         int32_t frames = 0, timeouts = 0;
     } mSkip;
-    // What a device doesn't play while it stands still is left out, or the sound would stay as late.
+    // What a device doesn't play while it stands still is left out, or the sound would stay as late. Only the
+    // time in which it was given something counts: near the live edge no sound gathers in between.
     struct Standstill {
-        int64_t beginMs;
-        std::optional<int64_t> endMs{};
-        int64_t madeUpMs = 0;
+        int64_t missedMs = 0, madeUpMs = 0;
+        bool isOver = false;
     };
     std::optional<Standstill> mStandstill;
     std::atomic<int32_t> mDropCount{0};
