@@ -19,6 +19,10 @@ using namespace base;
 
 namespace {
 
+// Read from one engine and given to the next.
+constexpr TesselOptionKey kNextSegment(TesselOptionKey::Method::kGet, TesselOptionKey::ValueType::kInt,
+                                       com::zq::qxm::option::kNextSegment, "next segment", "kNextSegment");
+
 void startNetworkTimeIfWanted() {
     const auto remote = TesselConfig::getGlobalCorvelConfig();
     if (remote->mEnableNTPBySDK.value == 0) return;
@@ -42,6 +46,7 @@ void PlayControl::play(int64_t timeMs) {
     if (!mPlayer.play.userPlayed) return doPlay(kReasonHostPlay, timeMs);
 
     if (hasFailed()) {
+        if (mPlayer.retry->getRetryCount() == 0) mPlayer.play.nextSegment = 0;  // the player has given up
         mPlayer.retry->reset();
         return reopen("play", kReasonRetryReset);
     }
@@ -135,7 +140,10 @@ void PlayControl::reopen(const char* callApi, int32_t sessionReason, const std::
 void PlayControl::doPlay(int32_t sessionReason, int64_t timeMs) {
     const TesselScopeTimer timer(TesselScopeTimer::Unit::Us, TESSEL_LOG_INFO(mPlayer.id));
     const bool callByUser = sessionReason == kReasonHostPlay;
-    if (mPreparation.takeNextStream()) mPlayer.play.lastRenderDts = -1;  // its pictures are others
+    if (mPreparation.takeNextStream()) {  // its pictures are others
+        mPlayer.play.lastRenderDts = -1;
+        mPlayer.play.nextSegment = 0;
+    }
     if (!mayOpen(callByUser, timeMs)) return;
 
     const int64_t processStartMs = TesselTime::currentTimeMs();
@@ -242,6 +250,11 @@ bool PlayControl::startEngine(bool callByUser, const PlayUrlBuilder::Request& re
         options.setLongOption(MEDIA_PLAYER_OPTION_FRAME_DROPPING_DTS_MAX_DIFF,
                               settings->DroppingRepeatingDataDTSMaxDiff, kPriority);
     }
+
+    // What has been played isn't played again, unless the host has shifted the time since.
+    const int32_t shiftSec = mPlayer.properties().getInt("SarnexKeySetTimeShift", 0);
+    if (std::exchange(mPlayer.play.timeShiftSec, shiftSec) != shiftSec) mPlayer.play.nextSegment = 0;
+    options.setDirectIntOption(kNextSegment.key(), mPlayer.play.nextSegment);
 
     if (PlayerContext::globalMute) mPlayer.facts.play.mute = true;
     mPlayer.applyMute();
@@ -370,6 +383,7 @@ void PlayControl::doStop(bool callByUser, const char* callApi) {
 void PlayControl::takeLastWordsOfEngine() {
     const TesselMediaPlayer& engine = *mPlayer.mediaPlayer;
     if (mPlayer.session.showedFirstFrame) {  // a failed attempt leaves the times of the last good one
+        mPlayer.play.nextSegment = engine.getIntOption(kNextSegment, 0);
         mPlayer.play.lastVideoRenderTimeMs =
             engine.getLongOption(MEDIA_PLAYER_OPTION_LAST_VIDEO_RENDER_TIME, -1);
         mPlayer.play.lastAudioRenderTimeMs =

@@ -134,6 +134,8 @@ struct PlayState {
     std::optional<float> savedCatchupSpeed;  // while a poor network holds the speed at 1
     bool skipsLoudnessBalance = false;       // while the sound is that of a call between publishers
     int64_t lastRenderDts = -1;
+    int32_t timeShiftSec = 0;
+    int32_t nextSegment = 0;            // of the time shift's playlist; 0: any
     int64_t lastVideoRenderTimeMs = 0;  // of the engine that was stopped last
     int64_t lastAudioRenderTimeMs = 0;
 };

@@ -253,6 +253,22 @@ TEST_F(Recover, GivesUpWhatShowsSomethingAndFailsAtOnce) {
     }
 }
 
+TEST_F(Recover, PlaysATimeShiftThatHasEndedNoSecondTime) {
+    config.stallRetryTimeout = 2000;
+    Json description(describe({"hd"}, "{}", {"main"}));
+    const Json line = Json().put("dravik", origin.url("/file/show.m3u8"));
+    description.merge(Json().put("data", Json().put("hd", Json().put("main", line))), true);
+    player->setSwitchTimeShift(120);
+    for (const std::string end : {"#EXT-X-ENDLIST\n", ""}) {  // without it the publisher has died
+        SCOPED_TRACE(end);
+        origin.addFile("show.m3u8", "#EXTM3U\n#EXT-X-TARGETDURATION:2\n#EXTINF:2,\nhls_ts/seg00.ts\n" + end);
+        playDescription(description.toString());
+        ASSERT_TRUE(await({"video true", kGivenUp}));
+        EXPECT_EQ(journal->count("video false"), 0u);
+        player->stop();  // the host may begin it again
+    }
+}
+
 class SlowStart : public Recover {
 protected:
     void expectBackupLineAfter(const char* error, const std::string& mainUrl) {

@@ -114,6 +114,8 @@ InputContext AVFormater::makeInputContext(const std::string& url) {
     context.takesOnlyHttp = !liveFormat.empty();
     context.liveStartIndex = getIntValue(option::kLiveStartIndex, context.liveStartIndex);
     context.onAnswered = [this] { limitOpening({}); };
+    context.nextSegment = mNextSegment = configInt(option::kNextSegment);
+    context.onSegment = [this](int32_t next) { mNextSegment = next; };
     return context;
 }
 
@@ -181,6 +183,7 @@ int32_t AVFormater::readPacket(Run& run) {
     buffer->setIntValue(key::kMediaType, track.kind);
     buffer->setIntValue(key::kCodecId, track.codecId);
     buffer->setIntValue(key::kSerial, run.serial);
+    buffer->setIntValue(key::kPacketTag, mNextSegment);
     if (const auto live = panel().traits().get<AVLiveCallback>()) live->onPacketInfo(buffer);
     track.queue.push(buffer);
     return result;
@@ -428,7 +431,10 @@ int32_t AVFormater::readOrWait(AVBuffer** out, AVBufferCallback* callback, uint3
 }
 
 int32_t AVFormater::afterRead(int32_t result, AVBuffer* buffer) {
-    if (buffer && buffer->kind() == AVBuffer::kPacket) mBytesPlayed += buffer->size();
+    if (buffer && buffer->kind() == AVBuffer::kPacket) {
+        mBytesPlayed += buffer->size();
+        mMetrics->setIntValue(option::kNextSegment, buffer->getIntValue(key::kPacketTag, 0));
+    }
     if (mAwaitsRoom && !isFull()) wakeUp();
     return result;
 }

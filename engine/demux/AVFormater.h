@@ -99,6 +99,7 @@ private:
     platform::Interrupter mInterrupter;
     NetworkReporter mReporter;
     FormaterTrack mVideo{kVideo}, mAudio{kAudio};
+    int32_t mNextSegment = 0;  // of a playlist, after the one that is read
 
     StreamInfo mStreamInfo;
     std::atomic<bool> mIsPrepared = false, mIsSeekable = false;

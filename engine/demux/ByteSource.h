@@ -32,7 +32,9 @@ struct InputContext {
     bool takesOnlyHttp = false;
     bool wantsSubtitles = false;            // and nothing else
     int32_t liveStartIndex = -3;            // the segment of a live playlist to begin with
+    int32_t nextSegment = 0;                // the low bits of its number, where others were played; or 0
     std::function<void()> onAnswered = {};  // before the first byte of the media is awaited
+    std::function<void(int32_t nextSegment)> onSegment = {};  // another one begins
     // Stands in for the network and the disk, in tests.
     std::function<int32_t(const std::string& url, std::unique_ptr<ByteSource>* out)> openInstead = {};
 

@@ -344,6 +344,41 @@ TEST(Demuxer, GoesOnInALivePlaylistThatCountsAnew) {
     EXPECT_EQ(content.dts[AVSource::kVideo].size(), 100u);
 }
 
+TEST(Demuxer, PlaysNoSegmentOfAPlaylistTwice) {
+    const auto list = [](int first, int count, bool isFinished) {
+        std::string text =
+            "#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXT-X-MEDIA-SEQUENCE:" + std::to_string(first) + '\n';
+        for (int i = 0; i < count; ++i) text += "#EXTINF:0.5,\nhls_ts/seg0" + std::to_string(i) + ".ts\n";
+        return text + (isFinished ? "#EXT-X-ENDLIST\n" : "");
+    };
+    LiveOrigin origin;
+    origin.addFile("ended.m3u8", list(100, 4, true));
+    origin.addFile("live", list(100, 4, false));
+    origin.addFile("later", list(100, 5, true));
+    origin.setAnswer("/file/live.m3u8", {.files = {"live", "later"}});
+    const struct {
+        int next;
+        size_t ended, live;  // pictures
+    } cases[] = {
+        {0, 200, 200}, {100, 200, 200}, {103, 50, 100},
+        {104, 0, 50},  {50, 200, 200},  {5000, 200, 200},  // the publisher has started anew
+    };
+    for (const auto& c : cases) {
+        for (const bool isLive : {false, true}) {
+            SCOPED_TRACE(testing::Message() << c.next << (isLive ? " live" : ""));
+            TestInput input;
+            input.context.nextSegment = c.next;
+            ASSERT_EQ(input.open(origin.url((isLive ? "/file/live.m3u8?" : "/file/ended.m3u8?") +
+                                            std::to_string(c.next))),
+                      0);
+            const Content content = readAll(*input.demuxer);
+            EXPECT_EQ(content.result, Demuxer::kEnd);
+            EXPECT_EQ(content.dts[AVSource::kVideo].size(), isLive ? c.live : c.ended);
+            EXPECT_TRUE(input.demuxer->format(AVSource::kVideo));
+        }
+    }
+}
+
 TEST(Demuxer, ADiscontinuityHoldsUpNeitherPicturesNorSound) {
     const struct {
         const char* name;

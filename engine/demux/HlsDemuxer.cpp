@@ -37,13 +37,17 @@ int32_t HlsDemuxer::open() {
     Playlist list;
     if (const int32_t result = Playlist::read(*mSource, &list)) return result;
     if (const int32_t result = choosePlaylists(std::move(list), 0)) return result;
-    if (const int32_t result = openInputs(0)) return result;
 
     const Playlist& main = mInputs.front().playlist;
-    double durationMs = 0;
-    for (const Playlist::Segment& segment : main.segments) durationMs += segment.durationMs;
+    const int64_t played = main.countPlayed(mContext.nextSegment);
+    double durationMs = 0, playedMs = 0;
+    for (int64_t index = 0; const Playlist::Segment& segment : main.segments) {
+        durationMs += segment.durationMs;
+        if (index++ < played) playedMs = durationMs;
+    }
     if (main.isFinished) mDurationMs = std::llround(std::min<double>(durationMs, INT32_MAX));
-    return 0;
+    mIsAtEnd = main.isFinished && played >= std::ssize(main.segments);
+    return openInputs(std::llround(std::ceil(playedMs)));
 }
 
 // The best of those that have segments.

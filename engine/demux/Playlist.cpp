@@ -191,6 +191,12 @@ int32_t Playlist::read(ByteSource& source, Playlist* out) {
     return Reader(*out).read(text) ? 0 : error::kInvalidData;
 }
 
+int64_t Playlist::countPlayed(int32_t next) const {
+    constexpr int64_t kMostMissing = 2;  // another server's list may be a little older
+    const int64_t count = static_cast<int32_t>(next - firstNumber);
+    return next != 0 && count > 0 && count <= std::ssize(segments) + kMostMissing ? count : 0;
+}
+
 bool Playlist::isIn(ByteSource& source) {
     uint8_t start[kSignature.size()] = {};
     return source.peek(start) > 0 && asText(start) == kSignature;

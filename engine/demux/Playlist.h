@@ -47,6 +47,9 @@ struct Playlist {
     int32_t openList(const std::string& address, const InputContext& context, Playlist* out) const;
 
     int64_t endNumber() const { return firstNumber + static_cast<int64_t>(segments.size()); }
+    // How many segments from the first on were played, when that one is the next. None if the publisher has
+    // started again since and counts anew.
+    int64_t countPlayed(int32_t next) const;
     // In full; empty when the list may not name it.
     std::string resolve(const std::string& address) const;
 

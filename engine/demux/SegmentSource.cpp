@@ -33,7 +33,9 @@ SegmentSource::SegmentSource(const InputContext& context, Playlist playlist, int
     } else if (index < 0) {
         index += count;
     }
-    mNumber = mPlaylist.firstNumber + std::clamp<int64_t>(index, 0, std::max<int64_t>(count - 1, 0));
+    index = std::clamp<int64_t>(index, 0, std::max<int64_t>(count - 1, 0));
+    if (!mPlaylist.isFinished) index = std::max(index, mPlaylist.countPlayed(context.nextSegment));
+    mNumber = mPlaylist.firstNumber + index;
 }
 
 int64_t SegmentSource::readSome(std::span<uint8_t> out) {
@@ -86,6 +88,7 @@ int32_t SegmentSource::open(const Playlist::Segment& segment) {
     // Segments of next to nothing would make us flood their server.
     if (++mSegmentsOpened > kMaxSegmentsAtOnce) mContext.interrupter.sleepFor(kLaterPause);
     ++mNumber;
+    if (mContext.onSegment) mContext.onSegment(static_cast<int32_t>(mNumber));
     return open(segment.media);
 }
 

@@ -15,6 +15,7 @@ enum : uint32_t {
     kSocketErrCode = 10005,  // int
     kTcpFastOpenSuccess = 10006,  // int
     kEldruneConfigured = 10007,  // int metric
+    kNextSegment = 10008,  // int metric and option: a playlist's first that hasn't begun to play; 0: any
     kAverageSamples = 10010,  // int metric: the divisor of key::kAverageCount
     kThreadReuseCount = 10013,  // int
     kThreadTotalCount = 10014,  // int
