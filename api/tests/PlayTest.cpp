@@ -319,6 +319,31 @@ TEST_F(Play, ShiftsTimeWithThePlaylist) {
     EXPECT_EQ(text("SarnexKeyGetStreamFormat"), "flv");
 }
 
+// Each of its segments has all pictures before their sound.
+TEST_F(Play, BeginsATimeShiftInStep) {
+    const std::string whole = test::readFile(TEST_MEDIA_DIR "/hls_fmp4/index.m3u8");
+    origin.addFile("hls_fmp4/live.m3u8", whole.substr(0, whole.find("#EXT-X-ENDLIST")));
+    const Json line = Json().put("dravik", origin.url("/file/hls_fmp4/live.m3u8"));
+    player->setProperty("SarnexKeyEnableVideoRenderMetaInfoCallback", 1);
+    player->setProperty("SarnexKeyEnableAudioRenderMetaInfoCallback", 1);
+    player->setSwitchTimeShift(120);
+    for (const int cacheSeconds : {30, 1}) {  // the second is shorter than a segment
+        SCOPED_TRACE(cacheSeconds);
+        const size_t pictures = journal->count("due picture"), sounds = journal->count("due sound");
+        const Json settings = Json().put("EnableFrameNotifyOpt", 0).put("MaxCacheSeconds", cacheSeconds);
+        Json description(describe({"hd"}, settings.toString()));
+        description.merge(Json().put("data", Json().put("hd", Json().put("main", line))), true);
+        playDescription(description.toString());
+        ASSERT_TRUE(await({"due picture", "due sound"}));
+        const auto ptsOf = [&](const std::string& what, size_t index) {
+            return std::stoll(journal->lines(what)[index].substr(what.size()));
+        };
+        EXPECT_NEAR(ptsOf("due sound", sounds), ptsOf("due picture", pictures), 500);
+        player->stop();
+        settle();
+    }
+}
+
 TEST_F(Play, SwitchesTheResolution) {
     const auto replay = OrvaneResolutionSwitchMethodReplay;
     player->prepare(describe({"origin", "hd", "sd"}).c_str(), OrvaneResolutionOrigin, nullptr);

@@ -129,7 +129,9 @@ void AVFormater::beginReading(Run& run) {
     run.dropsCorrupt = panel().intField(option::kEnableCheckPacketCorrupt) > 0;
     run.dropsRollback = panel().intField(option::kEnableDroppingDtsRollback) > 0;
     run.jumpMs = positiveOr(panel().intField(option::kAvNoSyncThreshold), kDefaultJumpMs);
-    if (panel().intField(option::kEnableOptimizeLivePtsRollback) > 0) run.timeline.emplace(run.jumpMs);
+    if (panel().intField(option::kEnableOptimizeLivePtsRollback) > 0)
+        run.timeline.emplace(run.jumpMs, run.demuxer->isInterleaved());
+    mVideo.segment = mAudio.segment = mNextSegment - 1;
     mVideo.isDiscarded = configInt(option::kForceCloseVideo) != 0;
     mAudio.isDiscarded = configInt(option::kForceCloseAudio) != 0;
 }
@@ -218,7 +220,11 @@ bool AVFormater::admit(Run& run, AVPacket* packet) {
     compareTracks(run, track, packet->dts);
     track.stalls.step(*this, packet->dts - track.lastDts.value_or(packet->dts));
     run.presence.add(track.kind, packet->dts);
-    for (FormaterTrack* each : {&mVideo, &mAudio}) each->isAbsent = run.presence.isAbsent(each->kind);
+    track.segment = mNextSegment;
+    for (FormaterTrack* each : {&mVideo, &mAudio}) {
+        const bool isToFollow = !run.demuxer->isInterleaved() && mNextSegment - each->segment <= 1;
+        each->absence = isToFollow ? -1 : run.presence.isAbsent(each->kind);
+    }
     if (run.dropsRollback && track.lastDts && packet->dts < *track.lastDts) return false;
     track.measure(packet);
 
@@ -440,7 +446,10 @@ int32_t AVFormater::afterRead(int32_t result, AVBuffer* buffer) {
 }
 
 bool AVFormater::isFull() const {
-    return std::max(mVideo.queue.durationMs(), mAudio.queue.durationMs()) >= mMaxCachedMs ||
+    const auto [shorterMs, longerMs] = std::minmax({mVideo.queue.durationMs(), mAudio.queue.durationMs()});
+    // A segment may be longer than the cache, and what comes last in it is needed as well.
+    const bool comeInTurn = mVideo.absence < 0 && mAudio.absence < 0;
+    return (comeInTurn ? shorterMs : longerMs) >= mMaxCachedMs ||
            mVideo.queue.bytes() + mAudio.queue.bytes() >= kMaxCachedBytes;
 }
 
@@ -457,8 +466,8 @@ int64_t AVFormater::cachedMs() const {
 }
 
 int64_t AVFormater::reachedPts() const {
-    const bool playsVideo = hasTrack(kVideo) && !mIsRadioMode && !mVideo.isAbsent;
-    const bool playsAudio = hasTrack(kAudio) && !mAudio.isAbsent;
+    const bool playsVideo = hasTrack(kVideo) && !mIsRadioMode && mVideo.absence <= 0;
+    const bool playsAudio = hasTrack(kAudio) && mAudio.absence <= 0;
     if (playsVideo && playsAudio) return std::min(mVideo.newestPts.load(), mAudio.newestPts.load());
     return playsAudio ? mAudio.newestPts : mVideo.newestPts;
 }
@@ -498,7 +507,7 @@ int32_t AVFormater::getIntValue(uint32_t key, int32_t defaultValue) {
         case key::kTimesAgree:
             return mTimesAgree;
         case key::kIsAbsent:
-            return trackOf(key).isAbsent;
+            return trackOf(key).absence;
         case option::kAudioCacheIsEmpty:
             return mAudio.queue.isEmpty();
         case option::kVideoCacheIsEmpty:

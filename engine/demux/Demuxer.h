@@ -36,6 +36,8 @@ public:
     virtual int32_t seek(int64_t timeMs) = 0;
     virtual bool isSeekable() const = 0;
     virtual bool hasLength() const { return isSeekable(); }
+    // Whether the tracks come side by side. A segment of MP4 may have all of one before the other.
+    virtual bool isInterleaved() const { return true; }
 
     // Whether the container announces the track; its format may still be missing.
     bool expects(int32_t kind) const { return mExpects[kind]; }

@@ -39,7 +39,7 @@ void FormaterTrack::reset() {
 
 void FormaterTrack::restart() {
     stalls.forgive();
-    isAbsent = false;
+    absence = 0;
     keyFrameWaitMs = 0;
     lastDts.reset();
     mStepMs = mGopBytes = mGopMs = 0;

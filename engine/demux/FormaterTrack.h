@@ -36,8 +36,9 @@ struct FormaterTrack {
     bool isMissing = false;      // the other track plays, and this one has yet to begin
     int64_t keyFrameWaitMs = 0;  // its packets are left out up to a key frame, but no longer than that
     std::optional<int64_t> lastDts;
+    int32_t segment = 0;  // of a playlist, that brought the last packet
 
-    std::atomic<bool> isAbsent;  // as TrackPresence has it
+    std::atomic<int32_t> absence;  // key::kIsAbsent
     std::atomic<int32_t> codecId;
     std::atomic<int64_t> firstPacketTime, firstPosition, firstPts, newestPts;
     std::atomic<int64_t> previousGopBitrate, meanBitrate;  // bits per second

@@ -15,6 +15,9 @@ public:
     int32_t read(AVPacket* packet) override { return mAligner.read(packet); }
     int32_t seek(int64_t timeMs) override;
     bool isSeekable() const override { return mDurationMs > 0; }
+    bool isInterleaved() const override {
+        return mInputs.size() > 1 || !mInputs.front().playlist.segments.front().header;
+    }
 
 private:
     // Of one playlist, all tracks or some.

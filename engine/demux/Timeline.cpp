@@ -39,11 +39,17 @@ bool Timeline::fits(int32_t index, int64_t timeMs) const {
            timeMs <= latestMs + (isExpected ? kToleranceMs : mMaxForwardMs);
 }
 
+// The earliest place for a track that begins beside that one.
+int64_t Timeline::beginningMs(const Track& other) const {
+    return mIsInterleaved ? other.lastMs : other.aloneSinceMs;
+}
+
 // Whether a track begins far from where the other one has got to.
 bool Timeline::beginsApart(int32_t index, int64_t dtsMs) const {
     const std::optional<Track>& other = mTracks[1 - index];
+    const int64_t timeMs = dtsMs + mOffsetMs;
     return !mTracks[index] && other && other->lastMs - other->aloneSinceMs > kToleranceMs &&
-           std::abs(dtsMs + mOffsetMs - other->lastMs) > kMaxBackMs;
+           (timeMs < beginningMs(*other) - kMaxBackMs || timeMs > other->lastMs + kMaxBackMs);
 }
 
 int64_t Timeline::chooseOffset(int32_t index, int64_t dtsMs) {
@@ -63,7 +69,7 @@ int64_t Timeline::chooseOffset(int32_t index, int64_t dtsMs) {
 int64_t Timeline::offsetFor(int32_t index, int64_t dtsMs) {
     // The next packet tells whether this is so. A stray one in its place would hold up all that follow.
     if (beginsApart(index, dtsMs) && !std::exchange(mHasDoubted, true))
-        return mTracks[1 - index]->lastMs - dtsMs;
+        return beginningMs(*mTracks[1 - index]) - dtsMs;
 
     const int64_t offsetMs = chooseOffset(index, dtsMs), timeMs = dtsMs + offsetMs;
     std::optional<Track>&track = mTracks[index], &other = mTracks[1 - index];

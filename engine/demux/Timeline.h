@@ -12,8 +12,10 @@ namespace com::zq::qxm::player {
 // nothing.
 class Timeline {
 public:
-    // A track may leap that far while it comes alone or unevenly: the gap is real.
-    explicit Timeline(int64_t maxForwardMs) : mMaxForwardMs(maxForwardMs) {}
+    // A track may leap that far while it comes alone or unevenly: the gap is real. Where the tracks aren't
+    // interleaved, the later one may begin as early as the first.
+    explicit Timeline(int64_t maxForwardMs, bool isInterleaved = true)
+        : mMaxForwardMs(maxForwardMs), mIsInterleaved(isInterleaved) {}
 
     // What to add to the times of the next packet of track 0 or 1.
     int64_t offsetFor(int32_t track, int64_t dtsMs);
@@ -31,10 +33,12 @@ private:
 
     bool isAlone(int32_t track) const;
     bool fits(int32_t track, int64_t timeMs) const;
+    int64_t beginningMs(const Track& other) const;
     bool beginsApart(int32_t track, int64_t dtsMs) const;
     int64_t chooseOffset(int32_t track, int64_t dtsMs);
 
     const int64_t mMaxForwardMs;
+    const bool mIsInterleaved;
     Tracks mTracks;
     bool mHasDoubted = false;  // where the later track begins
     int64_t mOffsetMs = 0;     // the stream's; a track that contradicts the other one has its own

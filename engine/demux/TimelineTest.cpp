@@ -114,6 +114,31 @@ TEST(Timeline, LeavesTheStampsOfABurstAlone) {
     }
 }
 
+// Each has all of one track before the other, which may begin in a later one, or with a stray stamp.
+TEST(Timeline, LeavesTheStampsOfSegmentsAlone) {
+    for (const int64_t lengthMs : {2000, 6000, 10'000}) {
+        const std::pair<int64_t, int64_t> cases[] = {{0, 0}, {lengthMs, 0}, {0, -20'000}, {0, 3'600'000}};
+        for (const auto& [otherBeginsMs, strayMs] : cases) {
+            for (const int32_t first : {kVideo, kAudio}) {
+                SCOPED_TRACE(testing::Message() << lengthMs << " ms, first " << first << ", the other from "
+                                                << otherBeginsMs << " ms, stray by " << strayMs);
+                Timeline timeline(10'000, false);
+                const auto timeOf = [&](int32_t track, int64_t dts) {
+                    const int64_t stamp = dts + (track != first && dts == otherBeginsMs ? strayMs : 0);
+                    return stamp + timeline.offsetFor(track, stamp);
+                };
+                for (int64_t begin = 0; begin < kEndMs; begin += lengthMs) {
+                    for (const int32_t track : {first, 1 - first}) {
+                        if (track != first && begin < otherBeginsMs) continue;
+                        for (int64_t dts = begin; dts < begin + lengthMs; dts += track == kVideo ? 40 : 23)
+                            ASSERT_EQ(timeOf(track, dts), dts) << track;
+                    }
+                }
+            }
+        }
+    }
+}
+
 // A publisher with a coarse clock.
 TEST(Timeline, LeavesStampsAloneThatMoveInSteps) {
     for (const int64_t stepMs : {100, 300, 600, 1000, 4000}) {

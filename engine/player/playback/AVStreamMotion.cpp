@@ -8,11 +8,16 @@ namespace com::zq::qxm {
 namespace {
 
 constexpr int64_t kWaitForOtherStreamMs = 500;
-constexpr int64_t kInterleavingMs = 1000;  // one stream may be sent that far ahead of the other
-constexpr int64_t kShownLateMs = 200;      // a stream whose pictures come later is dry
+constexpr int64_t kWaitForSegmentMs = 4000;  // a longer stall may have the stream opened again
+constexpr int64_t kInterleavingMs = 1000;    // one stream may be sent that far ahead of the other
+constexpr int64_t kShownLateMs = 200;        // a stream whose pictures come later is dry
 
 constexpr int64_t kOneGapMs = 1000, kLongestCalmMs = 60'000;  // between two gaps of a series
 constexpr int32_t kGapsTooMany = 3;
+
+bool isAnyToFollow(const PipelineLevels& levels) {
+    return levels.video.isToFollow || levels.audio.isToFollow;
+}
 
 bool isOver(int64_t elapsedMs, int64_t limitMs) { return limitMs > 0 && elapsedMs >= limitMs; }
 
@@ -33,7 +38,8 @@ MotionResult AVStreamPreRenderMotion::check(const PipelineLevels& levels, bool f
     const bool videoReady = !video.isActive || (firstPictureShown && picturesInHand);
     const bool audioReady = !audio.isActive || audio.hasFrame;
     const int64_t waitedMs = nowMs - *mFirstFrameMs;
-    if (!(videoReady && audioReady) && waitedMs < kWaitForOtherStreamMs) return MotionResult::kWait;
+    const int64_t longestWaitMs = isAnyToFollow(levels) ? kWaitForSegmentMs : kWaitForOtherStreamMs;
+    if (!(videoReady && audioReady) && waitedMs < longestWaitMs) return MotionResult::kWait;
 
     const bool enoughSound = !audio.isActive || inputIsDone || audio.cachedMs >= mSettings.audioThresholdMs;
     return enoughSound || waitedMs >= mSettings.audioWaitMs ? MotionResult::kGo : MotionResult::kWait;
@@ -52,7 +58,7 @@ bool GapSeries::add(int32_t count, int64_t nowMs) {
     return mLength >= kGapsTooMany;
 }
 
-bool AVStreamBufferingMotion::hasEnough(const PipelineLevels& levels) const {
+bool AVStreamBufferingMotion::hasEnough(const PipelineLevels& levels, int64_t nowMs) const {
     const auto reached = [&](const StreamLevel& level) {
         return !level.isActive || level.cachedMs >= mSettings.targetMs;
     };
@@ -61,7 +67,9 @@ bool AVStreamBufferingMotion::hasEnough(const PipelineLevels& levels) const {
                level.cachedMs >= std::max(kEnoughAloneMs, mSettings.targetMs + kInterleavingMs);
     };
     const bool videoReached = reached(levels.video) || (mSettings.ignoreVideo && levels.audio.isActive);
-    return (reached(levels.audio) && videoReached) || enoughAlone(levels.video) || enoughAlone(levels.audio);
+    if (reached(levels.audio) && videoReached) return true;
+    const bool mayWait = isAnyToFollow(levels) && elapsedMs(nowMs) < kWaitForSegmentMs;
+    return !mayWait && (enoughAlone(levels.video) || enoughAlone(levels.audio));
 }
 
 // What the other stream was sent ahead of the one that ran dry is no playing that goes on.
@@ -74,7 +82,7 @@ bool AVStreamBufferingMotion::playsOnAtTheEnd(const PipelineLevels& levels) cons
 MotionResult AVStreamBufferingMotion::check(const PipelineLevels& levels, std::optional<bool> loadControl,
                                             int64_t nowMs) const {
     if (levels.inputHasEnded) return playsOnAtTheEnd(levels) ? MotionResult::kGo : MotionResult::kNothingLeft;
-    if (levels.inputIsDone || loadControl.value_or(hasEnough(levels))) return MotionResult::kGo;
+    if (levels.inputIsDone || loadControl.value_or(hasEnough(levels, nowMs))) return MotionResult::kGo;
     return isOver(nowMs - mTimeoutFromMs, mSettings.timeoutMs) ? MotionResult::kTimedOut
                                                                : MotionResult::kWait;
 }

@@ -11,9 +11,10 @@ namespace com::zq::qxm {
 inline constexpr int64_t kPicturesInHandMs = 100;
 
 struct StreamLevel {
-    bool isActive = false;  // the stream exists, is wanted and has not ended
-    bool hasFrame = false;  // one is ready to be passed on
-    int64_t cachedMs = 0;   // from the formater to the base player
+    bool isActive = false;    // the stream exists, is wanted and has not ended
+    bool hasFrame = false;    // one is ready to be passed on
+    int64_t cachedMs = 0;     // from the formater to the base player
+    bool isToFollow = false;  // dry, but behind the other stream in the segment that is being loaded
 };
 
 struct PipelineLevels {
@@ -84,7 +85,7 @@ public:
     int64_t elapsedMs(int64_t nowMs) const { return nowMs - mBeginMs; }
 
 private:
-    bool hasEnough(const PipelineLevels& levels) const;
+    bool hasEnough(const PipelineLevels& levels, int64_t nowMs) const;
     bool playsOnAtTheEnd(const PipelineLevels& levels) const;
 
     Settings mSettings;

@@ -7,7 +7,7 @@ namespace {
 
 using enum MotionResult;
 
-constexpr StreamLevel kAbsent{}, kEmpty{true, false, 0};
+constexpr StreamLevel kAbsent{}, kEmpty{true, false, 0}, kToFollow{true, false, 0, true};
 constexpr StreamLevel cached(int64_t ms) { return {true, true, ms}; }
 
 TEST(PreRenderMotion, StartsBothStreamsTogetherButWaitsForNeitherForLong) {
@@ -24,6 +24,8 @@ TEST(PreRenderMotion, StartsBothStreamsTogetherButWaitsForNeitherForLong) {
         {"the third has not arrived", {cached(0), cached(200)}, true, 0, 200, kWait},
         {"no picture comes", {kEmpty, cached(500)}, false, 0, 500, kGo},
         {"no sound comes", {cached(500), kEmpty}, true, 0, 500, kGo},
+        {"sound is to follow", {cached(3999), kToFollow}, true, 0, 3999, kWait},
+        {"it is too slow", {cached(4000), kToFollow}, true, 0, 4000, kGo},
         {"sound alone", {kAbsent, cached(23)}, false, 0, 0, kGo},
         {"too little sound", {cached(120), cached(999)}, true, 1000, 1999, kWait},
         {"too little sound for too long", {cached(120), cached(999)}, true, 1000, 2000, kGo},
@@ -52,6 +54,8 @@ TEST(BufferingMotion, EndsWhenWaitingBringsNothingMore) {
         {"pictures don't count", {kEmpty, cached(1000)}, true, {}, 0, kGo},
         {"they do when there is no sound", {kEmpty, kAbsent}, true, {}, 0, kWait},
         {"the sound stays away", {cached(2000), kEmpty}, false, {}, 0, kGo},
+        {"the sound is to follow", {cached(9000), kToFollow}, false, {}, 3999, kWait},
+        {"it is too slow", {cached(9000), kToFollow}, false, {}, 4000, kGo},
         {"the pictures stay away", {kEmpty, cached(2000)}, false, {}, 0, kGo},
         {"the input is full", {kEmpty, kEmpty, true}, false, false, 0, kGo},
         {"the input has ended", {kEmpty, kEmpty, true, true}, false, true, 0, kNothingLeft},
