@@ -52,6 +52,9 @@ private:
         const bool isPost = exchange.method == "POST";
         const char* verb = isPost ? "post" : "get";
         const auto response = exchange.run(parsed);
+        // A host whose process ends has lost its static objects, and perhaps the callback.
+        const platform::LibraryCall call;
+        if (!call) return;
         if (!response || response->status != TesselHttpExchange::kOk) {
             TESSEL_LOGE(this, "%s '%s' fail", verb, TesselURL::withoutCredentials(url).c_str());
             return response ? fail(response->status, response->reason) : fail(kNoResponse, "network error");

@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <netinet/in.h>
 
+#include <thread>
+
 #include "core/base/TesselLogCapture.h"
 #include "module/net/TesselHttpExchange.h"
 #include "platform/broken_pipe.h"
@@ -167,6 +169,29 @@ TEST(NetworkClient, GivesUpOnAStreamThatNeverEnds) {
     exchange.totalTimeout = 300ms;
     exchange.maxBodyBytes = SIZE_MAX / 2;
     EXPECT_FALSE(exchange.run(TesselURL(origin.url("/live/audio_only.flv"))));
+}
+
+TEST(NetworkClient, AnswersNobodyOnceTheProcessEnds) {
+    struct Host : OrvaneNetworkClient::Callback {
+        void onNetworkClientSuccess(int32_t, const char*, const char*, void*) override { _exit(1); }
+        void onNetworkClientError(int32_t, const char*, void*) override { _exit(1); }
+    };
+    const auto exitMeanwhile = [] {
+        static std::thread request;
+        std::atexit([] {
+            request.join();
+            _exit(0);
+        });
+        LiveOrigin origin;
+        request = std::thread([url = origin.url("/live/audio_only.flv")] {
+            Host host;
+            std::unique_ptr<OrvaneNetworkClient>(OrvaneNetworkClient::defaultNetworkClient())
+                ->doRequest(url.c_str(), "", &host, nullptr);
+        });
+        while (origin.requests().empty()) std::this_thread::sleep_for(1ms);
+        std::exit(0);
+    };
+    EXPECT_EXIT(exitMeanwhile(), testing::ExitedWithCode(0), "");
 }
 
 TEST(NetworkClient, AsksNobodyOnceTheProcessEnds) {
