@@ -429,21 +429,29 @@ TEST(AudioOutlet, CopesWithWhatAVoiceAnswers) {
 }
 
 TEST(AudioOutlet, SoundIsNotLateForGoodBehindADeviceThatHasStoodStill) {
-    constexpr int kFrames = 50, kStandsStillMs = 500, kToleranceMs = 50;
-    TestAudioPipeline pipeline;
-    std::vector<int64_t> writtenAtMs;
-    pipeline.script.answer = [&] {
-        writtenAtMs.push_back(av_gettime_ms());
-        if (writtenAtMs.size() != 2) return AVVoice::kDone;
-        std::this_thread::sleep_for(std::chrono::milliseconds(kStandsStillMs));
-        return AVVoice::kTimedOut;
-    };
-    pipeline.start();
-    pipeline.play(kFrames);
-    const auto log = pipeline.finish();
-    const double leftOutMs = (kFrames - log.times.size()) * 1000.0 * kFrameSamples / kAacStereo.sampleRate;
-    EXPECT_GE(leftOutMs, kStandsStillMs - kToleranceMs);
-    EXPECT_LE(leftOutMs, writtenAtMs.at(2) - writtenAtMs.at(1) + kToleranceMs);
+    constexpr int kFrames = 100, kStandsStillMs = 500, kToleranceMs = 50;
+    for (const int reopenings : {0, 1}) {
+        SCOPED_TRACE(reopenings);
+        TestAudioPipeline pipeline;
+        std::vector<int64_t> writtenAtMs;
+        pipeline.script.answer = [&] {
+            writtenAtMs.push_back(av_gettime_ms());
+            if (writtenAtMs.size() == 2) {
+                std::this_thread::sleep_for(std::chrono::milliseconds(kStandsStillMs));
+                return AVVoice::kTimedOut;
+            }
+            if (reopenings == 0 || writtenAtMs.size() != 3) return AVVoice::kDone;
+            pipeline.script.openingMs = kStandsStillMs;
+            return AVVoice::kFailed;
+        };
+        pipeline.start();
+        pipeline.play(kFrames);
+        const auto log = pipeline.finish();
+        const double leftOutMs =
+            (kFrames - log.times.size()) * 1000.0 * kFrameSamples / kAacStereo.sampleRate;
+        EXPECT_GE(leftOutMs, (1 + reopenings) * kStandsStillMs - kToleranceMs);
+        EXPECT_LE(leftOutMs, writtenAtMs.at(2 + reopenings) - writtenAtMs.at(1) + kToleranceMs);
+    }
 }
 
 TEST(AudioOutlet, AHostThatPlaysTheSoundTakesOverFromTheDevice) {

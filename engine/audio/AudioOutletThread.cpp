@@ -170,7 +170,9 @@ void AudioOutlet::keepDeviceOpen() {
 void AudioOutlet::testDevice() {
     if (mDeviceOpenTimeMs == 0) mDeviceOpenTimeMs = av_gettime_wallclock_ms();
     const bool insists = configInt(option::kBoundedVoiceRetry) != 0;
+    const int64_t beginMs = av_gettime_ms();
     if (insists ? insistOnDevice() : mVoices.open()) {
+        mDropPolicy.onOpened(av_gettime_ms() - beginMs);
         return onDeviceOpen();
     }
     if (!isRunning()) return;

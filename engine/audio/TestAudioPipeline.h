@@ -6,6 +6,7 @@
 
 #include <condition_variable>
 #include <functional>
+#include <thread>
 
 #include "engine/audio/AudioGraph.h"
 #include "engine/audio/AudioOutlet.h"
@@ -68,6 +69,7 @@ private:
 struct VoiceScript {
     bool usesSdl = false;  // the rest has no effect then
     std::atomic<bool> opens{true};
+    std::atomic<int> openingMs{0};
     int32_t latencyMs = 0;
     std::function<int32_t()> answer = [] { return AVVoice::kDone; };
 };
@@ -79,6 +81,7 @@ public:
         : AVVoice(kind, outlet), mEvents(events), mScript(script) {}
 
     int32_t open() override {
+        std::this_thread::sleep_for(std::chrono::milliseconds(mScript.openingMs));
         const bool opens = mScript.opens && AVVoice::open() == 0;
         mEvents.change([&](Events::Log& log) {
             ++log.openAttempts;

@@ -80,6 +80,10 @@ bool AudioDropPolicy::dropsAdaptively(const Timing& frame) {
     return drops;
 }
 
+void AudioDropPolicy::onOpened(int64_t tookMs) {
+    if (mStandstill && !mStandstill->isOver) mStandstill->missedMs += tookMs;
+}
+
 void AudioDropPolicy::onWritten(int64_t waitedMs) {
     mSkip.timeouts = 0;
     if (!mStandstill || std::exchange(mStandstill->isOver, true)) return;

@@ -42,6 +42,7 @@ public:
     // that has been tried often enough.
     bool onTimeout(const Timing& frame, int64_t waitedMs);
     bool skipsExpired(const Timing& frame);  // after a time-out; true means the same
+    void onOpened(int64_t tookMs);           // a device, which has taken nothing meanwhile
     void onWritten(int64_t waitedMs);
     void onPause() { mStandstill.reset(); }
 
@@ -63,7 +64,7 @@ private:
         int32_t frames = 0, timeouts = 0;
     } mSkip;
     // What a device doesn't play while it stands still is left out, or the sound would stay as late. Only the
-    // time in which it was given something counts: near the live edge no sound gathers in between.
+    // time in which the outlet waits for it counts: near the live edge no sound gathers in between.
     struct Standstill {
         int64_t missedMs = 0, madeUpMs = 0;
         bool isOver = false;
