@@ -222,8 +222,8 @@ bool AVFormater::admit(Run& run, AVPacket* packet) {
     run.presence.add(track.kind, packet->dts);
     track.segment = mNextSegment;
     for (FormaterTrack* each : {&mVideo, &mAudio}) {
-        const bool isToFollow = !run.demuxer->isInterleaved() && mNextSegment - each->segment <= 1;
-        each->absence = isToFollow ? -1 : run.presence.isAbsent(each->kind);
+        each->isToFollow = !run.demuxer->isInterleaved() && mNextSegment - each->segment <= 1;
+        each->isAbsent = !each->isToFollow && run.presence.isAbsent(each->kind);
     }
     if (run.dropsRollback && track.lastDts && packet->dts < *track.lastDts) return false;
     track.measure(packet);
@@ -448,7 +448,7 @@ int32_t AVFormater::afterRead(int32_t result, AVBuffer* buffer) {
 bool AVFormater::isFull() const {
     const auto [shorterMs, longerMs] = std::minmax({mVideo.queue.durationMs(), mAudio.queue.durationMs()});
     // A segment may be longer than the cache, and what comes last in it is needed as well.
-    const bool comeInTurn = mVideo.absence < 0 && mAudio.absence < 0;
+    const bool comeInTurn = mVideo.isToFollow && mAudio.isToFollow;
     return (comeInTurn ? shorterMs : longerMs) >= mMaxCachedMs ||
            mVideo.queue.bytes() + mAudio.queue.bytes() >= kMaxCachedBytes;
 }
@@ -466,8 +466,8 @@ int64_t AVFormater::cachedMs() const {
 }
 
 int64_t AVFormater::reachedPts() const {
-    const bool playsVideo = hasTrack(kVideo) && !mIsRadioMode && mVideo.absence <= 0;
-    const bool playsAudio = hasTrack(kAudio) && mAudio.absence <= 0;
+    const bool playsVideo = hasTrack(kVideo) && !mIsRadioMode && !mVideo.isAbsent;
+    const bool playsAudio = hasTrack(kAudio) && !mAudio.isAbsent;
     if (playsVideo && playsAudio) return std::min(mVideo.newestPts.load(), mAudio.newestPts.load());
     return playsAudio ? mAudio.newestPts : mVideo.newestPts;
 }
@@ -507,7 +507,9 @@ int32_t AVFormater::getIntValue(uint32_t key, int32_t defaultValue) {
         case key::kTimesAgree:
             return mTimesAgree;
         case key::kIsAbsent:
-            return trackOf(key).absence;
+            return trackOf(key).isAbsent;
+        case key::kIsToFollow:
+            return trackOf(key).isToFollow;
         case option::kAudioCacheIsEmpty:
             return mAudio.queue.isEmpty();
         case option::kVideoCacheIsEmpty:

@@ -39,7 +39,7 @@ void FormaterTrack::reset() {
 
 void FormaterTrack::restart() {
     stalls.forgive();
-    absence = 0;
+    isAbsent = isToFollow = false;
     keyFrameWaitMs = 0;
     lastDts.reset();
     mStepMs = mGopBytes = mGopMs = 0;

@@ -38,7 +38,8 @@ struct FormaterTrack {
     std::optional<int64_t> lastDts;
     int32_t segment = 0;  // of a playlist, that brought the last packet
 
-    std::atomic<int32_t> absence;  // key::kIsAbsent
+    std::atomic<bool> isAbsent;    // as TrackPresence has it
+    std::atomic<bool> isToFollow;  // as key::kIsToFollow
     std::atomic<int32_t> codecId;
     std::atomic<int64_t> firstPacketTime, firstPosition, firstPts, newestPts;
     std::atomic<int64_t> previousGopBitrate, meanBitrate;  // bits per second

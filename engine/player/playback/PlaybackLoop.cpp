@@ -433,9 +433,9 @@ void PlaybackLoop::reportPosition() {
 PipelineLevels PlaybackLoop::levels() {
     AVValue& formater = *mNode.mInputerPad;
     const auto levelOf = [&](StreamLane& lane, bool active, uint32_t cacheKey) {
-        const int32_t absence = absenceOf(lane);
-        return StreamLevel{active && absence <= 0, lane.holdsFrame(),
-                           formater.getInt64Value(cacheKey, 0) + lane.decodedMs(), active && absence < 0};
+        return StreamLevel{active && !isAbsent(lane), lane.holdsFrame(),
+                           formater.getInt64Value(cacheKey, 0) + lane.decodedMs(),
+                           active && isToFollow(lane)};
     };
     const StreamLevel video = levelOf(mVideo, showsVideo(), key::kCachedVideoMs);
     const StreamLevel audio = levelOf(mAudio, mAudio.isActive(), key::kCachedAudioMs);
@@ -453,8 +453,12 @@ bool PlaybackLoop::isDry(StreamLane& lane) {
            mNode.mInputerPad->getIntValue(streamKey(key::kQueuedCount, lane.stream()), 0) == 0;
 }
 
-int32_t PlaybackLoop::absenceOf(StreamLane& lane) {
-    return isDry(lane) ? mNode.mInputerPad->getIntValue(streamKey(key::kIsAbsent, lane.stream()), 0) : 0;
+bool PlaybackLoop::isAbsent(StreamLane& lane) {
+    return isDry(lane) && mNode.mInputerPad->getIntValue(streamKey(key::kIsAbsent, lane.stream()), 0) != 0;
+}
+
+bool PlaybackLoop::isToFollow(StreamLane& lane) {
+    return isDry(lane) && mNode.mInputerPad->getIntValue(streamKey(key::kIsToFollow, lane.stream()), 0) != 0;
 }
 
 // Whether the cache is full of sound that no device takes, so that the next pictures can't come.

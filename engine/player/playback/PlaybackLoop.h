@@ -49,9 +49,9 @@ private:
     void reportPosition();
 
     PipelineLevels levels();
-    bool isDry(StreamLane& lane);                                    // from the formater to the lane's queue
-    int32_t absenceOf(StreamLane& lane);                             // key::kIsAbsent when it is dry, else 0
-    bool isAbsent(StreamLane& lane) { return absenceOf(lane) > 0; }  // nothing that plays now is to come
+    bool isDry(StreamLane& lane);       // from the formater to the lane's queue
+    bool isAbsent(StreamLane& lane);    // dry, and nothing that plays now is to come
+    bool isToFollow(StreamLane& lane);  // dry, and the segment that is being loaded may bring it
     bool isLeftWithSound();
     bool isDrivenBySound();
     bool isSoundOftenLate();

@@ -453,10 +453,11 @@ enum : uint32_t {
     kDenoiseFirstValue = 1221,  // int
     kTimesAgree = 1222,  // int: 1 while the stamps of both tracks tell one time, which goes on without a jump
     kKeyFrameNearClock = 1223,  // int64 ms: the time of the cached key frame that is nearest to the player's clock
-    kIsAbsent = 1224,  // int, by track: 1 while the stream goes on without it, so that waiting for it is of no use; -1 while its segment may yet bring it
+    kIsAbsent = 1224,  // int, by track: 1 while the stream goes on without it, so that waiting for it is of no use
     kReachedPts = 1225,  // int64 ms: how far all tracks have come that are played and not absent
     kNewestVideoPts = 1226,  // int64: as kNewestPts, of the pictures
     kSoundGaps = 1227,  // int: how often a device has run out of sound that was to be heard
+    kIsToFollow = 1228,  // int, by track: 1 while the segment that is being loaded may yet bring it behind the other one
 };
 // clang-format on
 
