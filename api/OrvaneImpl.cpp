@@ -408,8 +408,9 @@ void OrvaneImpl::enableVideoFrameObserver(bool enable, const OrvanePixelFormat& 
              videoBufferTypeName(bufferType));
     run([=, this] {
         std::lock_guard lock(mPlayer.windowMutex);
-        mPlayer.videoRender().enableVideoFrameObserver(mPlayer.hostObserver.current(), enable, pixelFormat,
-                                                       bufferType);
+        // As all notices, pictures go to whichever observer is set then.
+        mPlayer.videoRender().enableVideoFrameObserver(
+            mPlayer.hostObserver.current() ? mPlayer.observer : nullptr, enable, pixelFormat, bufferType);
     });
 }
 

@@ -7,7 +7,6 @@
 #include "api/include/OrvaneObserver.h"
 #include "core/base/TesselSnapshot.h"
 #include "engine/front/QxWindowClient.h"
-#include "platform/mutex.h"
 
 namespace tesselplayer::module {
 
@@ -17,11 +16,6 @@ public:
     struct Receiver {
         std::shared_ptr<orvane::OrvaneObserver> observer;
         orvane::OrvaneVideoBufferType bufferType;
-
-        // With the last reference the host's observer goes, and whoever lets go may hold the window's lock.
-        ~Receiver() {
-            platform::runUnlocked([last = observer] {});
-        }
     };
 
     WinCallbackRender();

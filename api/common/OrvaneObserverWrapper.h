@@ -6,6 +6,7 @@
 
 #include "api/include/OrvaneObserver.h"
 #include "platform/library_call.h"
+#include "platform/mutex.h"
 
 namespace tesselplayer::orvane {
 
@@ -103,14 +104,22 @@ public:
     }
 
 private:
+    // With the last one the observer goes, and a picture comes under the lock of its window.
+    struct Reference {
+        ~Reference() {
+            if (target && platform::mustHostWait()) platform::runUnlocked([last = target] {});
+        }
+        const std::shared_ptr<OrvaneObserver> target;
+    };
+
     template <class Result, class... Parameters, class... Arguments>
     Result forward(Result (OrvaneObserver::*notice)(Parameters...), const Arguments&... arguments) {
         const platform::LibraryCall call;  // the host's static objects go while the process ends
         if (!call) return Result();
         std::unique_lock lock(mMutex);
-        const std::shared_ptr<OrvaneObserver> observer = mObserver.lock();
+        const Reference observer{mObserver.lock()};
         lock.unlock();
-        return observer ? (*observer.*notice)(arguments...) : Result();
+        return observer.target ? (*observer.target.*notice)(arguments...) : Result();
     }
 
     std::mutex mMutex;  // guards mObserver

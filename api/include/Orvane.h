@@ -84,7 +84,9 @@ public:
     // back to the stream's own when it is opened anew. Only a call from inside a notice can learn that at
     // once, and answers false then.
     virtual bool setConfig(const OrvaneConfiguration& config) = 0;
-    // Takes over an observer made with new and deletes the previous one. Null ends the notices.
+    // Takes over an observer made with new and deletes the previous one. Null ends the notices, but keeps the
+    // observer until another is set or the player goes. A notice may still come or run when this returns, so
+    // what an observer uses has to last until its destructor runs.
     virtual void setObserver(OrvaneObserver* observer) = 0;
     virtual void setRenderFillMode(const OrvaneFillMode& mode) = 0;  // no effect: the picture is fitted
     // Direct. The id of an X11 window to draw into, or null for none. The request that makes the window may
@@ -141,8 +143,8 @@ public:
 
     // ---- Frames in place of a window and a device
 
-    // Pictures go to the observer that is set now. Call it before play(), with OrvanePixelFormatRGBA32 and
-    // OrvaneVideoBufferTypeByteArray or ...ByteBuffer.
+    // Pictures go to the observer, and to each that is set later. Call it after setObserver() and before
+    // play(), with OrvanePixelFormatRGBA32 and OrvaneVideoBufferTypeByteArray or ...ByteBuffer.
     virtual void enableVideoFrameObserver(bool enable, const OrvanePixelFormat& pixelFormat,
                                           const OrvaneVideoBufferType& bufferType) = 0;
     // Sound goes to the observer at the pace of play; without enableRendering it goes nowhere else.

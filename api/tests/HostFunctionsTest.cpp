@@ -114,9 +114,15 @@ TEST_F(HostFunctions, RunUnderNoLock) {
 }
 
 TEST_F(HostFunctions, GoUnderNoLock) {
-    player->setObserver(newObserver(journal));  // the frames still go to the first
-    player->enableVideoFrameObserver(true, OrvanePixelFormatRGBA32, OrvaneVideoBufferTypeByteArray);
-    EXPECT_TRUE(await({"deleted"}));
+    const auto replaced = std::make_shared<Journal>();
+    replaced->on("picture", [this](Orvane*) {
+        player->setObserver(newObserver(journal));
+        settle();  // so that only the thread that hands over the picture still has this one
+    });
+    player->setObserver(newObserver(replaced));
+    ASSERT_TRUE(await({"deleted"}));
+    playSample();
+    EXPECT_TRUE(replaced->await({"picture", "deleted"}));
 }
 
 TEST_F(HostFunctions, MayCallThePlayerFromTheirEnd) {

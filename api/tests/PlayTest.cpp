@@ -552,6 +552,38 @@ TEST_F(Play, ReportsTheCroppedSize) {
     EXPECT_EQ(player->getIntProperty("prefix.SarnexKeyGetVideoWidth", 0), 640);
 }
 
+TEST_F(Play, HandsPicturesOnlyToTheObserverThatIsSet) {
+    const auto awaitPictures = [this] {
+        const auto lastShownMs = [this] {
+            int64_t timeMs = 0;
+            onPlayerThread([&](PlayerContext& p) {
+                timeMs = p.mediaPlayer->getLongOption(module::MEDIA_PLAYER_OPTION_LAST_VIDEO_RENDER_TIME, 0);
+            });
+            return timeMs;
+        };
+        const int64_t beganMs = lastShownMs();
+        return eventually([&] { return lastShownMs() > beganMs + 500; });
+    };
+    playSample();
+    ASSERT_TRUE(await({"picture"}));
+    player->setObserver(nullptr);
+    settle();
+    const int before = journal->pictures;
+    ASSERT_TRUE(awaitPictures());
+    EXPECT_LE(journal->pictures, before + 1);  // one was in hand
+
+    // Also after a connection that nobody has watched.
+    origin.dropClients();
+    ASSERT_TRUE(origin.awaitRequests(2));
+    const auto second = std::make_shared<Journal>();
+    player->setObserver(newObserver(second));
+    ASSERT_TRUE(await({"deleted"}));
+    EXPECT_TRUE(second->await({"picture", "picture"}));
+    player->setObserver(newObserver(journal));
+    EXPECT_TRUE(second->await({"deleted"}));
+    EXPECT_TRUE(await({"picture"}));
+}
+
 TEST_F(Play, OwnsEachObserverOnce) {
     settle();
     release();
