@@ -81,13 +81,21 @@ void Recovery::noteRealTimeError(int64_t code) {
     mPlayer.ferrio().onRtsError(code);
 }
 
+// Whether the address led to a server of the stream's, whatever that did then. Another's certificate tells
+// that it didn't.
+bool Recovery::hasReachedServer() const {
+    const TesselMediaPlayer& engine = *mPlayer.mediaPlayer;
+    return engine.getLongOption(MEDIA_PLAYER_OPTION_TRAN_CONNECT_TIME, 0) > 0 &&
+           engine.getStringOption(MEDIA_PLAYER_OPTION_CERT_VERIFY_DETAIL, "").empty();
+}
+
 // Answers whether another address is to follow at once.
 bool Recovery::judgeServer(int64_t code) {
     TesselDNS& dns = mPlayer.config->getDNS();
     // A server that has redirected is alive.
     const bool hasRedirected = mPlayer.mediaPlayer->getLongOption(MEDIA_PLAYER_OPTION_3XX_HAPPEN_TIME, 0) > 0;
     if (!hasRedirected && isAmong(code, {error::kSendFailed, error::kNameNotResolved}))
-        return dns.onConnectFailed();
+        return dns.onConnectFailed(hasReachedServer());
 
     // What a server says about the stream, such as a 404, the others of its name would say too. But where the
     // stream's own server has sent the player to this one, it may still have the stream itself.
@@ -95,7 +103,7 @@ bool Recovery::judgeServer(int64_t code) {
         dns.isRedirected() || (!hasRedirected && isAmong(code, {error::kHttpServerError,
                                                                 error::kReceiveFailed, error::kReadTimeout}));
     if (mayOtherPlay && !mPlayer.session.showedFirstFrame)
-        dns.passOverServer();
+        dns.passOverServer(hasReachedServer());
     else if (dns.isRedirected())
         dns.forgetRedirect();
     return false;
@@ -170,7 +178,7 @@ void Recovery::retry(const char* callApi, OrvaneSessionReason reason) {
 void Recovery::onRetryResetPlayer(bool rightNow) {
     // A stall in which the server has brought nothing for as long as an open may take.
     if (!rightNow && !mPlayer.session.failed && !mPlayer.session.showedFirstFrame)
-        mPlayer.config->getDNS().passOverServer();
+        mPlayer.config->getDNS().passOverServer(hasReachedServer());
     retry("onRetryResetPlayer", kReasonRetryReset);
 }
 

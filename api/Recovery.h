@@ -23,6 +23,7 @@ public:
 private:
     bool takeFailure(int32_t code);
     void noteRealTimeError(int64_t code);
+    bool hasReachedServer() const;
     bool judgeServer(int64_t code);
     bool avoidCodec(int64_t code);
     void considerOrigin(int64_t code);

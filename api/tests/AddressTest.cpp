@@ -201,6 +201,46 @@ TEST_F(Address, LeavesAServerOfANameThatFailsButNotForWhatItSaysOfTheStream) {
     }
 }
 
+TEST_F(Address, StaysWithTheFixedAddressesThatCanBeReached) {
+    using Set = void (*)(const std::string& ips, Orvane&);
+    const struct {
+        const char* name;
+        test::LiveOrigin::Answer answer;
+        Set set = [](const std::string&, Orvane&) {};
+        const char* settings = "{}";
+    } cases[] = {
+        {"of all players, in trouble",
+         {.status = 503},
+         [](const std::string& ips, Orvane&) { Orvane::setHttpDNSHostIP(ips.c_str()); }},
+        {"of this player, closes the connection",
+         {},
+         [](const std::string& ips, Orvane& player) { player.setUrlHostIP(ips.c_str()); }},
+        {"in the stream data, silent",
+         {.staysOpen = true},
+         [](const std::string&, Orvane&) {},
+         R"({"DesignatedNodeInfoMap": {"HOST": {"ip": "127.0.0.3", "ips": ["127.0.0.4", "127.0.0.9"]}}})"},
+    };
+    config.networkTimeoutMs = 500;
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        test::LiveOrigin first({.address = "127.0.0.3", .port = edge.port(), .joinAfterMs = 1500});
+        test::LiveOrigin second({.address = "127.0.0.4", .port = edge.port()});
+        for (test::LiveOrigin* server : {&first, &second}) server->setAnswer("/", c.answer);
+        const test::KnownHost host({"127.0.0.2"});
+        c.set(R"({")" + host.name() + R"(": ["127.0.0.3", "127.0.0.4", "127.0.0.9"]})", *player);
+        std::string settings = c.settings;
+        if (const size_t at = settings.find("HOST"); at != settings.npos)
+            settings.replace(at, 4, host.name());
+        play(urlOn(host.name(), edge.port()), settings);
+        EXPECT_TRUE(second.awaitRequests(1));
+        first.clearAnswers();
+        EXPECT_TRUE(await({"video true"}));
+        player->stop();
+        Orvane::setHttpDNSHostIP("{}");
+    }
+    EXPECT_THAT(edge.requests(), IsEmpty());
+}
+
 TEST_F(Address, LeavesAServerOfANameThatFallsSilentForGood) {
     test::LiveOrigin first({.address = "127.0.0.3", .port = edge.port(), .joinAfterMs = 1500});
     const test::KnownHost host({"127.0.0.3", "127.0.0.2"});

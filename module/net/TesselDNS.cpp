@@ -48,18 +48,26 @@ std::vector<std::string> ipsAmong(const std::vector<std::string>& texts) {
 
 bool TesselDNS::useFixedAddress() {
     const std::string host = mConfig->getURLInfo().getHost();
-    return useFixed(ipsIn(TesselConfig::getGlobalHostIpMap(), host), "global_app_dns") ||
-           useFixed(ipsIn(mConfig->getUrlHostIpMap(), host), "player_app_dns") ||
-           useFixed(designatedIps(*mConfig, host), "designated_dns");
+    mIsFixed = useFixed(ipsIn(TesselConfig::getGlobalHostIpMap(), host), "global_app_dns") ||
+               useFixed(ipsIn(mConfig->getUrlHostIpMap(), host), "player_app_dns") ||
+               useFixed(designatedIps(*mConfig, host), "designated_dns");
+    return mIsFixed;
 }
 
 bool TesselDNS::useFixed(const std::vector<std::string>& texts, const char* symbol) {
     if (texts.empty()) return false;
     const std::vector<std::string> ips = ipsAmong(texts);
     if (ips.empty()) TESSEL_LOGW(mInstanceId, "ip list is empty");
+    TesselURLInfo& url = mConfig->getURLInfo();
+    // No others are wanted, so one that can be reached brings them all another attempt.
+    const auto wasReached = [&](const std::string& ip) {
+        const auto dead = mDead.find({ip, url.getPort()});
+        return dead != mDead.end() && dead->second;
+    };
+    if (firstAlive(ips).empty() && std::ranges::any_of(ips, wasReached))
+        for (const std::string& ip : ips) mDead.erase({ip, url.getPort()});
     const std::string ip = firstAlive(ips);
     if (ip.empty()) return false;
-    TesselURLInfo& url = mConfig->getURLInfo();
     TESSEL_LOGD(mInstanceId, "host: %s, symbol: %s, ipList: [%s]", url.getHost().c_str(), symbol,
                 TesselUtils::join(ips, ", ").c_str());
     url.setIp(ip);
@@ -105,20 +113,21 @@ bool TesselDNS::useResolvedAddress(int64_t waitMs, const std::function<bool()>& 
     return true;
 }
 
-bool TesselDNS::onConnectFailed() {
-    if (!passOverServer()) return false;
+bool TesselDNS::onConnectFailed(bool wasReached) {
+    if (!passOverServer(wasReached)) return false;
     forgetServer(mConfig->getURLInfo().getHost());
+    if (wasReached && mIsFixed) return false;  // the next may be the same
     return mUncountedAttempts-- > 0;
 }
 
-bool TesselDNS::passOverServer() {
+bool TesselDNS::passOverServer(bool wasReached) {
     const TesselURLInfo& url = mConfig->getURLInfo();
     if (url.getIp().empty() && mDead.empty()) return false;  // no address was ever chosen
     if (url.getIp().empty()) {
         mDead.clear();
         mUncountedAttempts = 0;  // all have had theirs
     } else {
-        mDead.emplace(url.getIp(), url.getPort());
+        mDead[{url.getIp(), url.getPort()}] = wasReached;
         forgetRedirect();
     }
     mConfig->setChanged(true);
@@ -149,8 +158,8 @@ std::string TesselDNS::firstAlive(const std::vector<std::string>& ips) const {
 
 std::vector<std::string> TesselDNS::deadIps() const {
     std::vector<std::string> ips;
-    for (const auto& [ip, port] : mDead)
-        if (port == mConfig->getURLInfo().getPort()) ips.push_back(ip);
+    for (const auto& [address, wasReached] : mDead)
+        if (address.second == mConfig->getURLInfo().getPort()) ips.push_back(address.first);
     return ips;
 }
 

@@ -6,12 +6,13 @@
 //   4. the system's resolver, if the player is to look names up
 //
 // Each passes over the addresses that have failed the play. When none is left the URL keeps none, and the
-// engine goes by the host's name. When that fails too all count again, since one may have come back.
+// engine goes by the host's name. When that fails too all count again, since one may have come back. Those of
+// the first kind count again as soon as all have failed, unless none could be reached: no others are wanted.
 #pragma once
 
 #include <cstdint>
 #include <functional>
-#include <set>
+#include <map>
 #include <string>
 #include <utility>
 #include <vector>
@@ -44,10 +45,10 @@ public:
 
     // After an open that reached nobody. What led to that server is forgotten, and the next open chooses
     // anew. True when it is to follow at once, and not to count as a retry: each address gets its attempt.
-    bool onConnectFailed();
+    bool onConnectFailed(bool wasReached);
     // After an open of whose server nothing is to be hoped, though it can be reached. The next one chooses
     // anew. False where no address was chosen, and thus none is left out.
-    bool passOverServer();
+    bool passOverServer(bool wasReached);
     void forgetFailures() {
         mDead.clear();
         mUncountedAttempts = kMostUncountedAttempts;
@@ -78,10 +79,11 @@ private:
     static constexpr int32_t kMostUncountedAttempts = 16;  // a server could name dead addresses for ever
 
     const int32_t mInstanceId;
-    TesselConfig* const mConfig;                          // owns this object
-    std::set<std::pair<std::string, std::string>> mDead;  // by IP and port
-    int32_t mUncountedAttempts = kMostUncountedAttempts;  // that are left to this play
-    std::string mRedirectedIp;                            // the last that a redirect gave
+    TesselConfig* const mConfig;                                // owns this object
+    std::map<std::pair<std::string, std::string>, bool> mDead;  // by IP and port: whether it was reached
+    bool mIsFixed = false;                                      // the address that the preparation chose
+    int32_t mUncountedAttempts = kMostUncountedAttempts;        // that are left to this play
+    std::string mRedirectedIp;                                  // the last that a redirect gave
 };
 
 }  // namespace tesselplayer::module

@@ -422,6 +422,24 @@ TEST(Process, TakesTheFirstFixedAddress) {
     TesselConfig::setGlobalHostIpMap({});
 }
 
+TEST(Process, LeavesFixedAddressesWhenNoneCanBeReached) {
+    const std::string first = "192.0.2.1", second = "192.0.2.2", name = "live.test";
+    const struct {
+        bool wasReached;  // the one that has failed
+        std::string next;
+    } failures[] = {{true, second}, {true, first},   {false, second},
+                    {true, first},  {false, second}, {false, name}};
+    Preparation player;
+    player.config.setUrlHostIpMap({{name, {first, second}}});
+    player.setStream(kUrl);
+    ASSERT_TRUE(player.run());
+    for (const auto& failure : failures) {
+        EXPECT_EQ(player.config.getDNS().onConnectFailed(failure.wasReached), !failure.wasReached);
+        ASSERT_TRUE(player.run());
+        EXPECT_EQ(player.url(), "http://" + failure.next + ":80/a.flv");
+    }
+}
+
 TEST(Process, AsksForThePreRedirectOnTheStreamsPort) {
     Preparation player;
     const auto client = std::make_shared<TestNetworkClient>("{}");
