@@ -24,7 +24,8 @@ public:
     void stop(const char* callApi);
     void destroy(const char* callApi);
 
-    // When the host has set another stream since: that is another play.
+    // When the host has set stream data since: that is another play. If it is the same stream, such as with a
+    // new token, the next play goes on behind what has been shown.
     void endFailedPlay();
 
     // Stops, has the choices changed, and opens the stream again within the same play; the session's state
@@ -37,6 +38,7 @@ public:
 
 private:
     bool hasFailed() const;
+    bool hasGivenUp() const;  // where it has failed
     void resume();
     void doPlay(int32_t sessionReason, int64_t timeMs);
     bool mayOpen(bool callByUser, int64_t timeMs);

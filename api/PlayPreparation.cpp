@@ -115,11 +115,12 @@ bool PlayPreparation::takeNextStream() {
     if (next.resolution) mPlayer.config->setResolution(*std::exchange(next.resolution, std::nullopt), false);
     // What was refused is left for the host's next play, lest it end this one.
     if (next.data.empty() || (mPlayer.play.userPlayed && !next.data.hasAnyStream())) return false;
+    const bool isOther = !next.data.isSameStream(mPlayer.streamInfo());
     mPlayer.config->setStreamData(next.data);
     mPlayer.play.mainBackupSwitchCount = 0;
     mPlayer.lockReport()->setStreamData(next.data.getStreamInfo()->getStreamDataText());
     next.data = {};
-    return true;
+    return isOther;
 }
 
 void PlayPreparation::prepareNextStream() {

@@ -23,7 +23,7 @@ public:
     void setStartPlayResolution(OrvaneResolution resolution);
 
     // What was kept: for an open, and when the host has stopped the play before.
-    bool takeNextStream();  // true when there was one
+    bool takeNextStream();  // true when it is another one, and not only described anew
     void prepareNextStream();
 
     // For an open: runs the preparation's stages if anything has changed.

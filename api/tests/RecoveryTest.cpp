@@ -263,7 +263,10 @@ TEST_F(Recover, PlaysATimeShiftThatHasEndedNoSecondTime) {
         SCOPED_TRACE(end);
         origin.addFile("show.m3u8", "#EXTM3U\n#EXT-X-TARGETDURATION:2\n#EXTINF:2,\nhls_ts/seg00.ts\n" + end);
         playDescription(description.toString());
-        ASSERT_TRUE(await({"video true", kGivenUp}));
+        ASSERT_TRUE(await({"video true"}));
+        // The host describes it anew meanwhile.
+        player->setStreamDataInfo((description.toString() + ' ').c_str(), true);
+        ASSERT_TRUE(await({kGivenUp}));
         EXPECT_EQ(journal->count("video false"), 0u);
         player->stop();  // the host may begin it again
     }

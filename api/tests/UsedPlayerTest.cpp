@@ -361,6 +361,39 @@ TEST_F(UsedPlayer, ShowsAllPicturesOfANewStreamThatARetryOpens) {
     EXPECT_EQ(firstAfter(reopened), firstAfter(lines.begin()));
 }
 
+TEST_F(UsedPlayer, ShowsNothingAgainOfAStreamThatIsOnlyDescribedAnew) {
+    const std::string file = test::readFile(TEST_MEDIA_DIR "/h264_aac.flv");
+    origin.setAnswer("/",
+                     {.raw = "HTTP/1.1 200 OK\r\n\r\n" + file, .staysOpen = true});  // from its beginning
+    const auto describe = [this](const std::string& token) {
+        const char* settings = R"({"DroppingRepeatingDataEnabled": 1, "EnableFrameNotifyOpt": 0})";
+        return std::regex_replace(describeAt(origin, settings, {"main"}), std::regex(R"(\.flv)"),
+                                  ".flv?token=" + token);
+    };
+    for (const bool isRetry : {true, false}) {
+        SCOPED_TRACE(isRetry);
+        config.retryMaxCount = isRetry ? 5 : 0;
+        player->setConfig(config);
+        player->prepare(describe("1").c_str(), OrvaneResolutionHD, nullptr);
+        player->play();
+        ASSERT_TRUE(await({"video true", "picture", "picture"}));
+        player->prepare(describe("2").c_str(), OrvaneResolutionHD, nullptr);
+        engineSays(notice::kError, error::kReceiveFailed);
+        if (!isRetry) {
+            ASSERT_TRUE(await({"error -103"}));
+            player->play();
+        }
+        ASSERT_TRUE(await({"Preparing", "due picture"}));
+        const Lines lines = journal->lines();
+        const auto reopened = std::find(lines.rbegin(), lines.rend(), "Preparing");
+        const auto isDue = [](const std::string& line) { return line.starts_with("due picture"); };
+        const auto timeOf = [](const std::string& line) { return std::stoll(line.substr(line.rfind(' '))); };
+        EXPECT_GT(timeOf(*std::find_if(reopened.base(), lines.end(), isDue)),
+                  timeOf(*std::find_if(reopened, lines.rend(), isDue)));
+        player->stop();
+    }
+}
+
 TEST_F(UsedPlayer, BeginsANewPlayWithANewStreamAfterItHasGivenUp) {
     config.retryMaxCount = 0;
     player->setConfig(config);

@@ -39,6 +39,18 @@ std::string representationUrl(const std::string& address, const TesselURLInfo& p
     return useLocalProxy ? proxyUrlOf(url.buildUrl(false, true, true)) : url.buildUrl(true, true, true);
 }
 
+// By server and path: a query may hold a token.
+std::vector<std::string> addressesIn(const TesselStreamInfo& info) {
+    std::vector<std::string> addresses;
+    for (const StreamDataResolution& resolution : info.data.resolutions) {
+        for (const StreamDataResolutionLevel* line : {&resolution.main, &resolution.backup}) {
+            if (const TesselURL url(line->flv); url.isValid())
+                addresses.push_back(url.host + ':' + url.port + url.path);
+        }
+    }
+    return addresses;
+}
+
 }  // namespace
 
 TesselStreamInfoWrapper::TesselStreamInfoWrapper() : mInfo(std::make_shared<TesselStreamInfo>()) {}
@@ -125,6 +137,11 @@ bool TesselStreamInfoWrapper::hasAnyStream() const {
     return std::ranges::any_of(kResolutionQualityOrder, [this](TesselResolution resolution) {
         return hasResolution(resolution, TesselLevel::NONE);
     });
+}
+
+bool TesselStreamInfoWrapper::isSameStream(const TesselStreamInfoWrapper& other) const {
+    const auto own = addressesIn(*getStreamInfo()), others = addressesIn(*other.getStreamInfo());
+    return getStream() == other.getStream() && std::ranges::find_first_of(own, others) != own.end();
 }
 
 std::shared_ptr<const SDKParam> TesselStreamInfoWrapper::getSDKParam(TesselResolution resolution,

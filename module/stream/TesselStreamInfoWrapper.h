@@ -42,6 +42,7 @@ public:
     bool hasLevel(TesselResolution resolution, TesselLevel level) const;  // its first address names a host
     bool hasResolution(TesselResolution resolution, TesselLevel level) const;  // with level NONE: either line
     bool hasAnyStream() const;
+    bool isSameStream(const TesselStreamInfoWrapper& other) const;  // which may have other tokens and lines
 
     // Never null. The settings of a line are read when first asked for.
     std::shared_ptr<const StreamDataResolutionLevelSDKParam> getSDKParam(TesselResolution resolution,

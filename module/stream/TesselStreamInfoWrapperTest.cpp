@@ -323,6 +323,34 @@ TEST_F(StreamInfoWrapper, WritesTheBrevanManifest) {
                 StartsWith("live://127.0.0.1?u0=http%3A%2F%2Fpull-flv-l6.live.example.com%3A81%2Fthird%2F"));
 }
 
+TEST(StreamInfo, KnowsAStreamThatIsDescribedAnew) {
+    const auto describe = [](const std::string& stream, const std::string& main, const std::string& backup) {
+        return R"({"common": {"stream": ")" + stream + R"("}, "data": {"hd": {"main": {"flv": ")" + main +
+               R"("}, "backup": {"flv": ")" + backup + R"("}}}})";
+    };
+    const std::string main = "http://a.test/1.flv", backup = "http://b.test/1.flv";
+    const struct {
+        std::string text;
+        bool isSame;
+    } cases[] = {
+        {describe("1", main + "?token=2", backup + "?token=3"), true},
+        {describe("1", backup, main), true},
+        {describe("1", "http://user:key@a.test/1.flv", "http://c.test/1.flv"), true},
+        {describe("1", "http://a.test/2.flv", "http://b.test/2.flv"), false},
+        {describe("1", "http://a.test:81/1.flv", ""), false},
+        {describe("2", main, backup), false},
+        {"{}", false},
+    };
+    TesselStreamInfoWrapper known;
+    ASSERT_TRUE(known.setStreamData(describe("1", main + "?token=1", backup)));
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.text);
+        TesselStreamInfoWrapper next;
+        next.setStreamData(c.text);
+        EXPECT_EQ(next.isSameStream(known), c.isSame);
+    }
+}
+
 // Loggers read while the player's thread takes new documents.
 TEST(StreamInfo, MayBeReadOnAnyThread) {
     TesselStreamInfoWrapper info;
