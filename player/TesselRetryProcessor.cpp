@@ -130,6 +130,7 @@ void TesselRetryProcessor::start() {
     TESSEL_LOGD(mInstanceId, "start");
     mStarted = true;
     mOpenedMs = TesselTime::nowMs();
+    mHasPlayed = false;
     for (const int32_t message : kErrorRetries)
         mHandler->removeMessages(message);  // this open is what they ask for
 }
@@ -339,6 +340,7 @@ void TesselRetryProcessor::onStall(bool isStart, bool instantly) {
         return onPlaying();
     }
     if (!mStarted) return;
+    mHasPlayed = true;
     mHandler->removeMessages(kPlayHasLasted);
     if (!mRow.stallStartMs) mRow.stallStartMs = TesselTime::nowMs();
     // Armed first, so that a reset from the callback disarms it.
@@ -359,11 +361,13 @@ void TesselRetryProcessor::scheduleStallTimer(int64_t afterMs) {
 }
 
 // The interval. But a server may need longer than a short one, and no open would ever bring a picture. So
-// each that is cut off leaves the next one twice the time.
+// each that is cut off leaves the next one twice the time. On a slow line the pictures never last, and in the
+// end more time is all that helps.
 int64_t TesselRetryProcessor::timeToOpenMs() const {
     constexpr int64_t kEnoughMs = 5000;
+    const int32_t doublings = mOutage.cutOpens + std::max(mRow.cutPlays - kQuickRetries, 0);
     int64_t ms = mStallRetryIntervalMs;
-    for (int32_t i = 0; i < mRow.cutOpens && ms < kEnoughMs; ++i) ms = std::min(2 * ms, kEnoughMs);
+    for (int32_t i = 0; i < doublings && ms < kEnoughMs; ++i) ms = std::min(2 * ms, kEnoughMs);
     return ms;
 }
 
@@ -386,7 +390,7 @@ void TesselRetryProcessor::onStallTimer() {
         return scheduleStallTimer(timeToOpenMs() - openMs);
 
     TESSEL_LOGD(mInstanceId, "stall timeout, trigger retry");
-    ++mRow.cutOpens;
+    ++(mHasPlayed ? mRow.cutPlays : mOutage.cutOpens);
     scheduleStallTimer(timeToOpenMs());
     reportRetry(TesselErrorRecord::kStall);
     if (mResetCount != resetCount) return;  // the host has stopped on hearing the report

@@ -73,7 +73,7 @@ public:
     void onError(const TesselErrorRecord& error);  // decides
     // While a stall lasts, the player is reopened at every interval, until the time-out. Pictures that come
     // only with such an open don't end it. Each open gets the whole interval, also one that an error has led
-    // to, and where that is short more and more of them.
+    // to, and where that is too short for the server or the line more and more of them.
     void onStall(bool isStart, bool instantly);
     void cancelStall();             // for a pause: ends the stall's timer and nothing else
     void startResolutionDegrade();  // (re)arms the timer that ends in onRetryResolutionDegrade
@@ -102,6 +102,7 @@ private:
     struct Outage {
         std::optional<int64_t> lastReportMs;
         int32_t errorReportsLeft = 7;
+        int32_t cutOpens = 0;  // by the stall's timer
         bool hasStarted = false;
         bool retriedOnce = false;
         bool resolutionDegraded = false;
@@ -110,7 +111,7 @@ private:
     // What only a play that lasts ends, together with the count.
     struct Row {
         std::optional<int64_t> stallStartMs;
-        int32_t cutOpens = 0;  // by the stall's timer
+        int32_t cutPlays = 0;  // by the stall's timer
         int32_t tooMuchRetryAbove = 2;
         int32_t lastLineSwitchCount = -1;
         bool hasStartedAfresh = false;
@@ -149,6 +150,7 @@ private:
 
     bool mStarted = false;
     int64_t mOpenedMs = 0;
+    bool mHasPlayed = false;  // since then: only what plays can stall
     uint64_t mResetCount = 0;
     std::atomic<int32_t> mRetryCount = 0;
     Outage mOutage;

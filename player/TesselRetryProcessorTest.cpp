@@ -219,6 +219,38 @@ TEST(RetryProcessor, LeavesEachOpenOfAStallSomeTime) {
     EXPECT_GE(reopened.get_future().get() - opened, kInterval - std::chrono::milliseconds(2));
 }
 
+TEST(RetryProcessor, LeavesMoreThanTheIntervalOnlyWhereItWasTooShort) {
+    constexpr int64_t kIntervalMs = 200;
+    const struct {
+        const char* name;
+        const char* opens;  // p: plays and stalls again, s: silent; the one that has stalled first has played
+        const char* heard;  // "late" is between one interval and two
+    } cases[] = {
+        {"a silent server", "ss", "reset reset late reset"},
+        {"after a picture", "ssps", "reset reset late reset reset reset"},
+        {"a line that is too slow", "pppp", "reset reset reset reset late reset"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        Owner owner;
+        std::promise<void> done;
+        owner.reaction = [&, count = 0](const std::string& word) mutable {
+            if (word != "reset") return;
+            const char open = c.opens[count++];
+            if (open == '\0') return owner.retry.reset(), done.set_value();
+            owner.retry.start();
+            if (open == 'p') owner.retry.onPlaying(), owner.retry.onStall(true, false);
+            owner.handler->postDelayed(kIntervalMs * 3 / 2, [&owner, heard = owner.heard] {
+                if (owner.heard == heard) owner.note("late");
+            });
+        };
+        owner.retry.setStallRetryTimeInterval(kIntervalMs);
+        owner.after([&] { owner.retry.onPlaying(), owner.retry.onStall(true, false); });
+        done.get_future().wait();
+        EXPECT_EQ(owner.after([&] { owner.handler->removeCallbacksAndMessages(false); }), c.heard);
+    }
+}
+
 TEST(RetryProcessor, GivesUpAStallAtItsTimeOutWhateverTheInterval) {
     Owner owner;
     owner.retry.setStallRetryTimeInterval(kNeverMs);
