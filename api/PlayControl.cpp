@@ -83,7 +83,7 @@ void PlayControl::pause() {
     mPlayer.play.paused = true;
     mPlayer.logger().onPause();
     if (mPlayer.facts.status == OrvaneStatusError) mPlayer.play.reopenOnResume = kReasonRetryReset;
-    mPlayer.retry->cancelStall();
+    mPlayer.retry->pauseStall();
     mPlayer.applyMute();
     if (!isRealTime) mPlayer.mediaPlayer->pause();  // a real-time stream goes on, silently
     mPlayer.setStatus(OrvaneStatusPaused);
@@ -107,6 +107,7 @@ void PlayControl::resume() {
         mPlayer.setStatus(mediaPlayer.isPreparing() ? OrvaneStatusPreparing : OrvaneStatusPrepared);
     }
     if (mPlayer.session.stalls.isStalling) mPlayer.retry->onStall(true, false);
+    mPlayer.retry->resumeStall();  // of a connection before this one
 }
 
 void PlayControl::stop(const char* callApi) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cinttypes>
+#include <utility>
 
 #include "core/base/TesselInstanceId.h"
 #include "core/base/TesselLogLine.h"
@@ -342,16 +343,24 @@ void TesselRetryProcessor::onStall(bool isStart, bool instantly) {
     if (!mStarted) return;
     mHasPlayed = true;
     mHandler->removeMessages(kPlayHasLasted);
-    if (!mRow.stallStartMs) mRow.stallStartMs = TesselTime::nowMs();
-    // Armed first, so that a reset from the callback disarms it.
-    if (!mHandler->hasMessages(kStallRetry)) scheduleStallTimer(mStallRetryIntervalMs);
+    armStallTimer();  // first, so that a reset from the callback disarms it
     if (instantly && ++mRetryCount <= kQuickRetries && tell(&Callback::onRetryResetPlayer, true))
         reportRetry(TesselErrorRecord::kInstantStallRetry);
 }
 
-void TesselRetryProcessor::cancelStall() {
+void TesselRetryProcessor::pauseStall() {
+    mOutage.hasPausedStall = mHandler->hasMessages(kStallRetry);
     mRow.stallStartMs.reset();
     mHandler->removeMessages(kStallRetry);
+}
+
+void TesselRetryProcessor::resumeStall() {
+    if (std::exchange(mOutage.hasPausedStall, false)) armStallTimer();
+}
+
+void TesselRetryProcessor::armStallTimer() {
+    if (!mRow.stallStartMs) mRow.stallStartMs = TesselTime::nowMs();
+    if (!mHandler->hasMessages(kStallRetry)) scheduleStallTimer(mStallRetryIntervalMs);
 }
 
 // No later than the time-out, if that is yet to come.

@@ -75,7 +75,8 @@ public:
     // only with such an open don't end it. Each open gets the whole interval, also one that an error has led
     // to, and where that is too short for the server or the line more and more of them.
     void onStall(bool isStart, bool instantly);
-    void cancelStall();             // for a pause: ends the stall's timer and nothing else
+    void pauseStall();  // ends the stall's timer and nothing else
+    void resumeStall();
     void startResolutionDegrade();  // (re)arms the timer that ends in onRetryResolutionDegrade
 
 private:
@@ -104,6 +105,7 @@ private:
         int32_t errorReportsLeft = 7;
         int32_t cutOpens = 0;  // by the stall's timer
         bool hasStarted = false;
+        bool hasPausedStall = false;
         bool retriedOnce = false;
         bool resolutionDegraded = false;
     };
@@ -119,6 +121,7 @@ private:
 
     void handleMessage(const base::TesselMessage& message) override;
     int64_t timeToOpenMs() const;
+    void armStallTimer();
     void onStallTimer();
     void scheduleStallTimer(int64_t afterMs);
 

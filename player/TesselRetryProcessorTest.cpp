@@ -270,7 +270,7 @@ TEST(RetryProcessor, LeavesNoStallTimerBehind) {
         const char* heard;
     } cases[] = {
         {"its end", [](auto& retry) { retry.onStall(true, false), retry.onStall(false, false); }, ""},
-        {"a pause", [](auto& retry) { retry.onStall(true, false), retry.cancelStall(); }, ""},
+        {"a pause", [](auto& retry) { retry.onStall(true, false), retry.pauseStall(); }, ""},
         {"a stop before", [](auto& retry) { retry.stop(), retry.onStall(true, true); }, ""},
         {"a stop from the callback", [](auto& retry) { retry.onStall(true, true); }, "now"},
         {"a line switch",

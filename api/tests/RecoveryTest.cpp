@@ -340,6 +340,19 @@ TEST_F(Recover, WaitsInAStallForAServerThatNeedsLongerThanTheInterval) {
     EXPECT_TRUE(await({"video false"}));
 }
 
+TEST_F(Recover, ReconnectsInAStallAlsoAfterAPause) {
+    config.networkTimeoutMs = 60000;
+    playSample();
+    ASSERT_TRUE(await({"video true"}));
+    origin.setAnswer("/", {.raw = "HTTP/1.1 200 OK\r\n\r\n", .staysOpen = true});
+    origin.silenceClients();
+    ASSERT_TRUE(await({"stall start", "Stopped", "Preparing"}));
+    player->pause();
+    player->play();
+    EXPECT_TRUE(await({"Paused", "Preparing", "Stopped", "Preparing"}));
+    EXPECT_THAT(journal->lines("error"), IsEmpty());
+}
+
 TEST_F(Recover, TakesNewIntervalsWhileItPlays) {
     base::TesselLogCapture log;
     config.retryIntervalTimeMs = INT32_MAX;
