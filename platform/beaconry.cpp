@@ -26,7 +26,8 @@ constexpr long kFirstFinalStatus = 200;
 constexpr long kFirstStatusOfNoSuccess = 300;  // a redirect is mostly to the login page of a network
 constexpr long kFirstStatusOfRefusal = 400;
 constexpr long kFirstStatusOfServerTrouble = 500;
-constexpr long kStatusesForLater[] = {408, 429};
+// 407 comes from a proxy that asks for a login.
+constexpr long kStatusesForLater[] = {407, 408, 429};
 constexpr std::chrono::seconds kLongestRest(3600);  // the server may name a date, and our clock be wrong
 
 bool introducesEvents(const std::string& record) { return record.front() != char(Kind::kEvent); }

@@ -260,7 +260,7 @@ TEST_F(EventLog, PostsToTheServerThatTheHostNamedWithoutWaitingForIt) {
 
 TEST_F(EventLog, NoEventIsLostWhileTheServerIsInTrouble) {
     Receiver receiver;
-    receiver.refuse({503, 408, 429, 302, 500});
+    receiver.refuse({503, 407, 408, 429, 302});
     TestLoggedPlayer player;
     player.config.setAppInfoFetcher(fetcher);
     player.eventLog->updateReportSDKSetting(1, 0, receiver.url, "");
