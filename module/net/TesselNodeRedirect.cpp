@@ -115,7 +115,7 @@ void TesselNodeRedirect::onNetworkClientSuccess(int32_t, const char*, const char
         }
         const base::TesselJSONObject answer = answers.optJSONObject(url);
         RedirectInfo info{.url = url,
-                          .ip = answer.optString("ip", ""),
+                          .ip = unlessLong(answer.optString("ip", "")),
                           .port = answer.optInt("port", kDefaultPort),
                           .ttlMs = int64_t{answer.optInt("ttl", kDefaultTtlSeconds)} * 1000,
                           .newArgs = answer.optString("new_args", "")};

@@ -29,6 +29,7 @@ TEST(NodeRedirect, JudgesAnswers) {
         {R"({"ip": "192.0.2.1"})", 0, kNoRedirect, 80},
         {R"({"ip": "192.0.2.1", "new_args": ")" + std::string(10000, 'a') + "\"}", 0, kNoRedirect, 80},
         {R"({"redirect": true})", 0, kNoIp, 80},
+        {R"({"redirect": true, "ip": ")" + std::string(10000, '1') + "\"}", 0, kNoIp, 80},
         {R"({"redirect": true, "ip": "192.0.2.1", "port": 0, "ttl": 0})", 0, kUsable, 80},
         {R"({"redirect": true, "ip": "192.0.2.1", "port": 81, "ttl": 2147483647})", 86400, kUsable, 81},
     };
