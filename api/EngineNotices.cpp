@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "module/net/TesselFerrio.h"
-#include "module/quality/TesselReportText.h"
 #include "module/quality/TesselSeiText.h"
 #include "player/TesselVideoRender.h"
 #include "runtime/engine/numbers/Notice.h"
@@ -236,7 +235,7 @@ void EngineNotices::onOutOfSyncEnd(int64_t pts) {
         .put("end_pts", pts);
     period.put("info", mPlayer.mediaPlayer->getStringOption(MEDIA_PLAYER_OPTION_AVPTS_DIFF_LIST, ""));
     const std::string text = period.toString(4);
-    if (periods.info.size() + text.size() < kLongestReportText) periods.info += text;
+    if (periods.info.size() + text.size() < periods.kInfoLimit) periods.info += text;
 }
 
 void EngineNotices::onExternInfo(MediaPlayer* player, int32_t what, int64_t value, const std::string& info) {

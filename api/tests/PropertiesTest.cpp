@@ -137,6 +137,21 @@ TEST_F(Properties, CountOnlyLongTimesOutOfStep) {
                 AllOf(HasSubstr("1000501"), HasSubstr("3000000501"), Not(HasSubstr("000500"))));
 }
 
+TEST_F(Properties, ListTheFirstTimesOutOfStep) {
+    constexpr int kTimes = 100;
+    playSample(R"({"NoSyncReportMinDuration": 500})");
+    ASSERT_TRUE(await({"Playing"}));
+    for (int i = 1; i <= kTimes; ++i) {
+        engineSays(notice::kAVOutSyncStart, i * 1000);
+        engineSays(notice::kAVOutSyncEnd, i * 1000 + 501);
+    }
+    const Json end = stopAndReport();
+    EXPECT_EQ(end.getInt("av_out_sync_count"), kTimes);
+    const std::string list = end.getString("av_out_sync_info");
+    EXPECT_THAT(list, AllOf(StartsWith("{"), HasSubstr("10501"), EndsWith("}")));
+    EXPECT_LT(list.size(), 4096u);
+}
+
 TEST(CrossTalk, IsSummedUp) {
     const std::pair<const char*, const char*> cases[] = {
         {"no JSON", R"({"happened_time":7,"is_cross":0})"},

@@ -507,6 +507,8 @@ struct TesselLoggerPropertyBundle {
 
         // The periods in which sound and picture were out of step.
         struct AvOutSync {
+            static constexpr size_t kInfoLimit = 4096;  // bytes
+
             int64_t startPts = 0;  // of the open period
             int64_t startTime = 0;
             int32_t count = 0;
