@@ -226,7 +226,7 @@ void EngineNotices::onOutOfSyncEnd(int64_t pts) {
 
     const int64_t nowMs = TesselTime::currentTimeMs();
     ++periods.count;
-    periods.duration += nowMs - periods.startTime;
+    periods.duration += report->play.waitedBetween(periods.startTime, nowMs);
 
     TesselJSONObject period;
     period.put("start_time", periods.startTime)

@@ -168,7 +168,8 @@ void FirstFrame::reportWhatWasPending(int64_t nowMs) {
     if (std::exchange(mPlayer.play.pendingPullRestartFirstFrame, false) &&
         mPlayer.settings()->EnableReportPullRestartEvent == 1) {
         const int64_t lastMs = mPlayer.play.lastVideoRenderTimeMs;
-        mPlayer.logger().onPullRestartFirstFrame(lastMs > 0 ? nowMs - lastMs : -1);
+        const int64_t stallMs = mPlayer.lockReport()->play.waitedBetween(lastMs, nowMs);
+        mPlayer.logger().onPullRestartFirstFrame(lastMs > 0 ? stallMs : -1);
     }
 }
 

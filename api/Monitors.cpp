@@ -48,8 +48,8 @@ void readReports(const TesselLoggerPropertyBundle::Play& play, const TesselLogBu
     out.pushClientIsHardwareEncode = play.pushClient.isHardwareEncode;
     out.pushClientBitrate = log.pushClientBitrate;
     out.pushClientFps = log.pushClientFps;
-    out.firstFrameTimeMs = TesselTime::elapsedSince(play.firstFrameTimestamp, log.start);
-    out.firstLiveFrameTimeMs = TesselTime::elapsedSince(log.firstLiveVideoFrameRenderEnd, log.start);
+    out.firstFrameTimeMs = play.waitedBetween(log.start, play.firstFrameTimestamp);
+    out.firstLiveFrameTimeMs = play.waitedBetween(log.start, log.firstLiveVideoFrameRenderEnd);
     out.downloadSpeed = log.downloadSpeed;
     out.errorCode = play.errors.code;
     out.hitNodeOptimizer = play.dns.hitNodeOptimize;

@@ -418,7 +418,8 @@ void PlayControl::reportRenderStallAcrossRestart() {
     for (const bool isVideo : {false, true}) {
         const int64_t lastMs =
             isVideo ? mPlayer.play.lastVideoRenderTimeMs : mPlayer.play.lastAudioRenderTimeMs;
-        if (lastMs > 0) mPlayer.logger().onRenderStall(nowMs - lastMs, 0, isVideo, false);
+        const int64_t stallMs = mPlayer.lockReport()->play.waitedBetween(lastMs, nowMs);
+        if (lastMs > 0) mPlayer.logger().onRenderStall(stallMs, 0, isVideo, false);
     }
 }
 

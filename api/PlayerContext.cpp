@@ -81,6 +81,7 @@ void PlayerContext::setStatus(OrvaneStatus status) {
     assert(thread.isCurrent());
     TESSEL_LOGD(id, "onStatusChanged status: %s", statusName(status));
     if (play.paused && status != OrvaneStatusPaused) return;
+    if (status == OrvaneStatusPlaying) logger().onResume();  // a play may go on after it was given up
     if (facts.status.exchange(status) == status) return;
     observer->onPlayerStatusUpdate(owner, status);
     thread.runNow(Task::kStatusChanged);

@@ -47,7 +47,7 @@ public:
 
     int32_t hitNodeOptimizer = 0;
     char dnsResolver[64] = "";
-    int64_t firstFrameTimeMs = 0;  // from the start of the play
+    int64_t firstFrameTimeMs = 0;  // how long it was waited for since the start of the play
     int64_t firstLiveFrameTimeMs = 0;
     int64_t downloadSpeed = 0;
     int32_t errorCode = 0;

@@ -166,6 +166,64 @@ TEST_F(Reports, AStallEndsWhereItIsGivenUp) {
     EXPECT_EQ(journal->lines("stall start").size(), journal->events("stall").size());
 }
 
+TEST_F(Reports, CountNoTimeInWhichNobodyWaited) {
+    constexpr int kIdleMs = 1000;
+    test::LiveOrigin server({.joinAfterMs = 200});  // so that less is played than nobody waits
+    const struct {
+        const char* name;
+        int32_t retries;
+        const char* idleBegins;
+        bool playsAgain;
+    } cases[] = {
+        {"paused in an outage", 5, "Paused", true},
+        {"paused in an outage, then stopped", 5, "Paused", false},
+        {"given up", 1, "error -103", true},
+        {"given up, then stopped", 1, "error -103", false},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        config.retryMaxCount = c.retries;
+        player->setConfig(config);
+        player->setPlayUrl(server.url("/live/h264_aac.flv").c_str());
+        player->play();
+        ASSERT_TRUE(await({"event first_frame", "audio"}));
+        server.setAnswer("/", {.status = 404});
+        server.dropClients();
+        ASSERT_TRUE(await({"error -201"}));
+        if (c.retries > 1) player->pause();
+        ASSERT_TRUE(await({c.idleBegins}));
+        std::this_thread::sleep_for(std::chrono::milliseconds(kIdleMs));
+        server.clearAnswers();
+        if (c.playsAgain) {
+            player->play();
+            ASSERT_TRUE(await({"video false"}));
+        }
+        const Json end = stopAndReport();
+        for (const char* key : {"video_render_stall_time", "audio_render_stall_time", "stall_time",
+                                "first_stall_duration", "error_recover_time", "no_frame_time"})
+            EXPECT_LE(end.optLong(key, 0), end.getLong("play_time") - kIdleMs) << key;
+    }
+}
+
+TEST_F(Reports, TheFirstPictureCameAfterTheTimeThatTheHostWaited) {
+    constexpr int kIdleMs = 500;
+    config.retryMaxCount = 0;
+    config.enableStatisticsCallback = true;
+    config.statisticsCallbackInterval = 1;
+    origin.setAnswer("/", {.status = 404});
+    playSample();
+    ASSERT_TRUE(await({"error -103"}));
+    std::this_thread::sleep_for(std::chrono::milliseconds(kIdleMs));
+    origin.clearAnswers();
+    player->play();
+    ASSERT_TRUE(await({"event first_frame", "statistics"}));
+    const Json first = last("first_frame");
+    const int64_t waitedMs = first.getLong("first_frame_render_end") - first.getLong("start") - kIdleMs;
+    EXPECT_LE(first.getLong("total_cost"), waitedMs);
+    const std::string statistics = journal->lines("statistics").back();
+    EXPECT_THAT(std::stoll(statistics.substr(statistics.rfind(' '))), AllOf(Gt(0), Le(waitedMs)));
+}
+
 TEST_F(Reports, KeepWhatTheHostSaidBeforeItPreparedAnotherStream) {
     player->prepare(describe({"hd"}).c_str(), OrvaneResolutionHD, nullptr);
     player->setUsingCellularNetwork(true, 5, "weak");

@@ -65,7 +65,7 @@ public:
         note(p, "loudness", info.sourceLuft, info.sourcePeak, info.targetLufs);
     }
     void onStatistics(Orvane* p, const OrvaneStatistics& s) override {
-        note(p, "statistics", s.videoCodec, s.width, s.height, s.url);
+        note(p, "statistics", s.videoCodec, s.width, s.height, s.url, s.firstFrameTimeMs);
     }
     void onMonitorLog(Orvane* p, const char* content, const char*) override {
         const Json event(content);

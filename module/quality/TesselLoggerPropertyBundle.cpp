@@ -211,6 +211,16 @@ void TesselLoggerPropertyBundle::onUpdateMetaData(const std::string& metaDataInf
         if (metadata.has(key)) play.pushClient.*member = metadata.optInt(key, 0);
 }
 
+int64_t TesselLoggerPropertyBundle::Play::withoutIdle(int64_t moment) const {
+    int64_t idleMs = idleSince != 0 ? std::max<int64_t>(moment - idleSince, 0) : 0;
+    for (const auto& [start, end] : idleTimes) idleMs += std::max<int64_t>(std::min(moment, end) - start, 0);
+    return moment - idleMs;
+}
+
+int64_t TesselLoggerPropertyBundle::Play::waitedBetween(int64_t start, int64_t end) const {
+    return start > 0 && end > 0 ? withoutIdle(end) - withoutIdle(start) : 0;
+}
+
 void TesselLoggerPropertyBundle::markStreamReceived(int64_t timeMs) {
     session.isStreamReceived = true;
     session.firstFrameRenderEnd = session.roomPlayStartTime = session.lastFlowUpdateTime = timeMs;

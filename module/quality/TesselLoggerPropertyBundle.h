@@ -487,7 +487,11 @@ struct TesselLoggerPropertyBundle {
             TesselStalls recoveries;
         } errors;
 
-        int64_t pausedSince = 0;  // 0: it plays, or tries to
+        // Nobody waits for the stream while the host has paused it, or once the player has given up.
+        int64_t idleSince = 0;                                    // 0: it plays, or tries to
+        std::vector<TesselTimeSpan> idleTimes;                    // that are over
+        int64_t withoutIdle(int64_t moment) const;                // on a clock that stands still then
+        int64_t waitedBetween(int64_t start, int64_t end) const;  // by that clock; 0 unless both have come
 
         // The last buffering stall.
         struct Stall {
@@ -545,7 +549,7 @@ struct TesselLoggerPropertyBundle {
             int32_t count = 0;
             int32_t reportCount = 0;
             int32_t firstFrameCount = 0;
-            int64_t playTime = 0;
+            int64_t playTime = 0;  // less what was idle
             int64_t endTime = -1;  // of the last one that showed a frame
             int64_t downloadSize = 0;
             int64_t playSize = 0;

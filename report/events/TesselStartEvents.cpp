@@ -43,7 +43,7 @@ constexpr Field kFrameShown[] = {
 };
 
 constexpr Field kFirstFrameDetails[] = {
-    FIELD("total_cost", s.log.firstFrameRenderEnd - s.log.start),
+    FIELD("total_cost", s.play.waitedBetween(s.log.start, s.log.firstFrameRenderEnd)),
     FIELD("first_sei_delay", s.log.seiDelay),
     FIELD("response_header_X-Server-IP", s.log.responseHeaderXServerIp),
     FIELD("response_header_Via", s.log.responseHeaderVia),
@@ -106,14 +106,14 @@ constexpr Field kSessionFirstFrame[] = {
 };
 
 constexpr Field kSessionNoFrame[] = {
-    FIELD("session_play_time_on_no_frame", s.now - s.log.start),
+    FIELD("session_play_time_on_no_frame", s.play.waitedBetween(s.log.start, s.now)),
     FIELD("set_surface", int{s.player.setSurfaceCost > 0}),
     FIELD("wait_surface_elapse", 0),
     FIELD("reason", 0),
 };
 
 constexpr Field kFirstLiveFrame[] = {
-    FIELD("first_live_frame_time", timeBetween(s.log.start, s.log.firstLiveVideoFrameRenderEnd)),
+    FIELD("first_live_frame_time", s.play.waitedBetween(s.log.start, s.log.firstLiveVideoFrameRenderEnd)),
     STALLS("buffer_", "", s.play.stalls.buffering),
     STALLS("video_decode_", "", s.play.stalls.decode.video),
     STALLS("audio_decode_", "", s.play.stalls.decode.audio),
@@ -135,7 +135,7 @@ Json makeWayToFirstFrame(Kind kind, const Sources& s) {
 
 Json makePlayFirstFrame(const Sources& s, int64_t lastRetryEnd, int64_t stallTime) {
     TESSEL_LOGD(nullptr, "createFirstFrameLog, total_cost = %lld",
-                static_cast<long long>(s.log.firstFrameRenderEnd - s.log.start));
+                static_cast<long long>(s.play.waitedBetween(s.log.start, s.log.firstFrameRenderEnd)));
     Json event = makeWayToFirstFrame(Kind::kFirstFrame, s);
     put(event, s, {kPlayOrigin, kPlayFirstFrame});
     event.put("last_retry_end", lastRetryEnd).put("stall_time", stallTime);
@@ -179,7 +179,8 @@ Json makeFirstFrame(const Sources& s, int64_t lastRetryEnd, int64_t stallTime) {
 }
 
 Json makePullRestartSuccess(const Sources& s, int64_t stallTime) {
-    Json event = makePlayFirstFrame(s, 0, stallTime == -1 ? s.now - s.log.start : stallTime);
+    Json event =
+        makePlayFirstFrame(s, 0, stallTime == -1 ? s.play.waitedBetween(s.log.start, s.now) : stallTime);
     stamp(event, Kind::kPullRestartSuccess);
     event.put("start", s.session.start)
         .put("cmd", s.play.pullRestart.cmd)

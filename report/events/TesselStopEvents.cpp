@@ -21,7 +21,7 @@ using base::TesselVexaHooks;
 int64_t ifProxied(const Sources& s, int64_t size) { return s.play.ferrio.play > 0 ? size : 0; }
 
 int64_t stallDuration(const Sources& s, const TesselTimeSpan& stall) {
-    return timeBetween(stall.start, stall.end > 0 ? stall.end : s.now);
+    return s.play.waitedBetween(stall.start, stall.end > 0 ? stall.end : s.now);
 }
 
 int64_t roomPlayTime(const Sources& s, int64_t closedTime, int64_t openSince) {
@@ -65,7 +65,8 @@ constexpr Field kCellular[] = {
 
 constexpr Field kSessionTimes[] = {
     FIELD("play_time", timeBetween(s.session.firstFrameRenderEnd, s.now)),
-    FIELD("play_time_on_no_frame", s.session.isStreamReceived ? 0 : timeBetween(s.session.start, s.now)),
+    FIELD("play_time_on_no_frame",
+          s.session.isStreamReceived ? 0 : s.play.waitedBetween(s.session.start, s.now)),
     FIELD("first_stall_time", timeBetween(s.session.firstFrameRenderEnd, s.session.firstStall.start)),
     FIELD("first_stall_duration", stallDuration(s, s.session.firstStall)),
     FIELD("room_play_time_ms", s.session.isStreamReceived
@@ -191,15 +192,18 @@ Json makeSessionSummary(Kind kind, const Sources& s, const std::string& resultPr
 
 // The play
 
-// Up to the end of the preview; 0 for what didn't begin in one.
-int64_t previewTimeSince(const Sources& s, int64_t start) {
+int64_t previewEnd(const Sources& s) {
     const bool isPreview = s.config.getPropertyConfig()->getInt("SarnexKeySetPreviewStatus", 0) == 1;
-    return std::max<int64_t>(timeBetween(start, isPreview ? s.now : s.play.preview.exitTime), 0);
+    return isPreview ? s.now : s.play.preview.exitTime;
 }
 
 bool isStillWaiting(const Sources& s) { return !s.play.hasFirstFrame && s.play.errors.code == 0; }
 
 int64_t playTime(const Sources& s) { return timeBetween(s.play.firstFrameTimestamp, s.now); }
+
+int64_t noFrameTime(const Sources& s) {
+    return s.play.waitedBetween(s.play.firstFrameTimestamp, s.now) - s.play.sessions.playTime;
+}
 
 int64_t averageBitrateKbps(const Sources& s) {
     int64_t sum = 0;
@@ -260,16 +264,20 @@ constexpr Field kPlayResult[] = {
 constexpr Field kPlayTimes[] = {
     FIELD("stop_time", s.now),
     FIELD("play_time", playTime(s)),
-    FIELD("play_time_preview", previewTimeSince(s, s.play.preview.firstFrameTime)),
-    FIELD("play_time_on_no_frame", isStillWaiting(s) ? timeBetween(s.log.start, s.now) : 0),
+    // What didn't begin in a preview has spent no time in it.
+    FIELD("play_time_preview",
+          std::max<int64_t>(timeBetween(s.play.preview.firstFrameTime, previewEnd(s)), 0)),
+    FIELD("play_time_on_no_frame", isStillWaiting(s) ? s.play.waitedBetween(s.log.start, s.now) : 0),
     FIELD("play_time_on_no_frame_preview",
-          isStillWaiting(s) ? previewTimeSince(s, s.play.preview.playStartTime) : 0),
+          isStillWaiting(s)
+              ? std::max<int64_t>(s.play.waitedBetween(s.play.preview.playStartTime, previewEnd(s)), 0)
+              : 0),
     FIELD("room_play_time_ms",
           s.play.hasFirstFrame ? roomPlayTime(s, s.play.roomPlayTime, s.play.roomPlayStartTime) : 0),
     FIELD("preplay_play_time_ms", 0),
     FIELD("first_stall_time", timeBetween(s.play.firstFrameTimestamp, s.play.firstStall.start)),
     FIELD("first_stall_duration", stallDuration(s, s.play.firstStall)),
-    FIELD_IF(playTime(s) > s.play.sessions.playTime, "no_frame_time", playTime(s) - s.play.sessions.playTime),
+    FIELD_IF(noFrameTime(s) > 0, "no_frame_time", noFrameTime(s)),
 };
 
 constexpr Field kPlayStalls[] = {
@@ -359,7 +367,7 @@ constexpr Field kPlayProxy[] = {
     FIELD("ferrio_p2p_up_used", s.play.ferrio.p2pUpUsed),
     FIELD("ferrio_dispatch_cost", s.log.ferrioDispatchCost),
     FIELD("http_notfound_cost",
-          s.log.httpNotFoundTime == -1 ? -1 : timeBetween(s.log.start, s.log.httpNotFoundTime)),
+          s.log.httpNotFoundTime == -1 ? -1 : s.play.waitedBetween(s.log.start, s.log.httpNotFoundTime)),
     FIELD("enable_p2p_and_lowlatency_adapt", s.play.ferrio.enableP2pAndLowLatencyAdapt),
     FIELD("pcdn_h2p_cache", s.play.ferrio.pcdnH2pCache),
     FIELD("pcdn_watch_threshold", s.play.ferrio.pcdnWatchThreshold),

@@ -168,7 +168,7 @@ void TesselLiveLoggerV2::onRetry(int32_t code) {
 void TesselLiveLoggerV2::onErrorRecovered() {
     const auto s = lock();
     auto& errors = s->play.errors;
-    const int64_t durationMs = timeBetween(errors.recoverStartTime, s->now());
+    const int64_t durationMs = s->play.waitedBetween(errors.recoverStartTime, s->now());
     TESSEL_LOGI(mId, "recover from error time %ld", durationMs);
     errors.isRecovering = false;
     if (errors.recoverStartTime != 0) errors.recoveries.add(durationMs);
@@ -269,7 +269,7 @@ void TesselLiveLoggerV2::onSilenceEnd(int32_t averageDb) {
     const int64_t start = s->play.audio.silenceStartTime;
     TesselJSONObject stretch;
     stretch.put("start_time", start)
-        .put("duration", timeBetween(start, s->now()))
+        .put("duration", s->play.waitedBetween(start, s->now()))
         .put("average_db", averageDb);
     TESSEL_LOGD(mId, "silence end: %s", stretch.toString(4).c_str());
     s->play.audio.silentVoiceEvents.add({s->play.audio.silenceCount, std::move(stretch)});

@@ -96,7 +96,8 @@ public:
     void onPause();
     void onResume();
 
-    // The host is told so: the stall ends there, and no error was recovered from.
+    // The host is told so: the stall ends there, no error was recovered from, and nobody waits until
+    // onResume().
     void onGivenUp();
 
     // Stalls. A buffering stall counts only after the first frame, and stays open across a reopen.

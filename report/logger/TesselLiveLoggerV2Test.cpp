@@ -250,6 +250,11 @@ TEST(Logger, APauseIsNoPartOfAStallOrARecovery) {
     } cases[] = {
         {"data comes after it", [](Logger& l) { l.onResume(), l.onStallEnd(Logger::kBufferingEnd); }},
         {"data comes meanwhile", [](Logger& l) { l.onStallEnd(Logger::kBufferingEnd), l.onResume(); }},
+        {"a picture comes meanwhile",
+         [](Logger& l) {
+             l.onErrorRecovered();
+             l.onStallEnd(Logger::kFirstFrameAfterStall);
+         }},
         {"the host stops in it", [](Logger& l) { l.onStallEnd(Logger::kStoppedInStall); }},
     };
     for (const auto& c : cases) {
@@ -273,6 +278,49 @@ TEST(Logger, APauseIsNoPartOfAStallOrARecovery) {
         const auto parts = player.numbers("playing", "stall_time");
         EXPECT_EQ(parts.at(0) + parts.at(1), stop.getLong("stall_time"));
         expectPlausibleDurations(player);
+    }
+}
+
+TEST(Logger, NobodyWaitsInAPauseOrForAPlayerThatHasGivenUp) {
+    constexpr int kIdleMs = 100;
+    const struct {
+        const char* name;
+        void (*begin)(Logger&);
+    } cases[] = {
+        {"paused", [](Logger& l) { l.onPause(); }},
+        {"given up", [](Logger& l) { l.onGivenUp(); }},
+        {"paused when it was given up", [](Logger& l) { l.onGivenUp(), l.onPause(); }},
+        {"given up when it was paused", [](Logger& l) { l.onPause(), l.onGivenUp(); }},
+    };
+    for (const auto& c : cases) {
+        for (const int times : {1, 2, 3}) {  // before the first frame, and twice in the first stall
+            SCOPED_TRACE(std::string(c.name) + " " + std::to_string(times));
+            TestLoggedPlayer player;
+            const int64_t start = player.now();
+            player.play(start);
+            for (int i = 0; i < times; ++i) {
+                if (i > 0) player.logger.onResume();
+                if (i == 1) {
+                    player.fail(kNotFound);
+                    player.reopen();
+                    player.showFirstFrame();
+                    player.logger.onStallStart(1, true);
+                    player.logger.onRenderAVSyncOutStart();
+                }
+                c.begin(player.logger);
+                pass(kIdleMs);
+            }
+            player.stop();
+
+            const int64_t waitedMs = player.now() - start - times * kIdleMs;
+            for (const Json& event : player.observer->events)
+                for (const char* key : {"total_cost", "session_succ_elapse", "session_play_time_on_no_frame",
+                                        "play_time_on_no_frame", "first_frame_retry_duration",
+                                        "first_stall_duration", "stall_time", "av_out_sync_duration"})
+                    EXPECT_LE(event.optLong(key, 0), waitedMs)
+                        << key << " of " << event.getString("event_key");
+            expectPlausibleDurations(player);
+        }
     }
 }
 

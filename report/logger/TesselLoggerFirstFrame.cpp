@@ -43,7 +43,7 @@ void reportSessionFirstFrame(TesselLoggerState& s) {
     s.identity.hasFirstFrame = s.player.isFirstPlay = true;
     if (s.play.firstPlaySessionId.empty())
         s.play.firstPlaySessionId = s.identity.sessionId.empty() ? kNoText : s.identity.sessionId;
-    s.session.succElapse = s.session.firstFrameRenderEnd - s.identity.startTime;
+    s.session.succElapse = s.play.waitedBetween(s.identity.startTime, s.session.firstFrameRenderEnd);
     if (s.session.code != 0) s.session.errorMsg = s.text(MEDIA_PLAYER_OPTION_PLAY_LOG_INFO, "");
     s.emit(events::makeSessionFirstFrame(s.sources()));
 }
@@ -58,7 +58,7 @@ void TesselLiveLoggerV2::onFirstFrame(int64_t lastRetryEnd, int64_t stallTime) {
     play.hasFirstFrame = true;
     play.firstFrameTimestamp = play.roomPlayStartTime = play.reported.time = time;
     play.startUp.firstFrameRetryCount = play.errors.retryCount;
-    play.startUp.firstFrameRetryDuration = timeBetween(s->log.start, s->session.start);
+    play.startUp.firstFrameRetryDuration = play.waitedBetween(s->log.start, s->session.start);
     if (s->isPreview()) play.preview.firstFrameTime = play.reported.previewTime = time;
     s->interval.speedSwitchInfo = "1.0:" + std::to_string(time);
     s->log.stopFirstSeiDelay = s->log.firstSeiDelay = s->log.seiDelay;

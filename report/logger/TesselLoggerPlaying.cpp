@@ -78,7 +78,8 @@ void putStallMetrics(TesselJSONObject& event, TesselLoggerState& s, const Params
     for (const TesselStallStage& stage : kStallStages) {
         if (settings.*stage.enable != 1) continue;
         TesselStallMetrics& metrics = s.stallMetrics(stage.metric);
-        const bool isStalling = metrics.measure(s.number(*stage.updateTime, -1), now);
+        const bool isStalling =
+            metrics.measure(s.play.withoutIdle(s.number(*stage.updateTime, -1)), s.play.withoutIdle(now));
         const int64_t stallTime = metrics.takeTotal();
         if (isStalling) TESSEL_LOGW(s.id, "%s is stalling, time %ld", stage.name, stallTime);
         event.put(stage.key, stallTime);
@@ -112,10 +113,11 @@ void putStallMetrics(TesselJSONObject& event, TesselLoggerState& s, const Params
 
     if (settings.EnableSessionGapTime == 1) {
         const int64_t lastEnd = s.session.playingReportCount == 1 ? s.play.sessions.endTime : 0;
-        event.put("audio_session_gap_time",
-                  timeBetween(lastEnd, s.number(MEDIA_PLAYER_OPTION_AUDIO_REND_FIRST_FRAME_TIME, 0)));
+        event.put(
+            "audio_session_gap_time",
+            s.play.waitedBetween(lastEnd, s.number(MEDIA_PLAYER_OPTION_AUDIO_REND_FIRST_FRAME_TIME, 0)));
         event.put("video_session_gap_time",
-                  timeBetween(lastEnd, s.number(MEDIA_PLAYER_OPTION_REND_FIRST_FRAME_TIME, 0)));
+                  s.play.waitedBetween(lastEnd, s.number(MEDIA_PLAYER_OPTION_REND_FIRST_FRAME_TIME, 0)));
     }
 }
 
@@ -168,8 +170,8 @@ void TesselLoggerState::reportPlaying(bool isLast, int64_t time) {
     putBufferingStalls(event, *this, time);
     if (mediaPlayer) putEngineFigures(event, *this, *params, time);
     event.put("receive_av_out_sync_duration", receiveOutOfSyncMs);
-    event.put("av_out_sync_duration", renderOutOfSync.takeDuration(time));
-    event.put("decode_av_out_sync_duration", postProcessOutOfSync.takeDuration(time));
+    event.put("av_out_sync_duration", renderOutOfSync.takeDuration(play.withoutIdle(time)));
+    event.put("decode_av_out_sync_duration", postProcessOutOfSync.takeDuration(play.withoutIdle(time)));
     for (const char* key :
          {"receive_av_out_sync_duration", "av_out_sync_duration", "decode_av_out_sync_duration"})
         if (const int64_t ms = event.optLong(key, 0); ms > 0)

@@ -69,25 +69,24 @@ bool countStageStall(TesselLoggerState& s, Stage TesselStallTotals::*stage, cons
 
 void TesselLiveLoggerV2::onPause() {
     const auto s = lock();
-    if (s->play.pausedSince == 0) s->play.pausedSince = s->now();
+    if (s->play.idleSince == 0) s->play.idleSince = s->now();
 }
 
 void TesselLiveLoggerV2::onResume() {
     const auto s = lock();
-    const int64_t pausedSince = std::exchange(s->play.pausedSince, 0);
-    if (pausedSince == 0) return;
-    const int64_t pausedMs = timeBetween(pausedSince, s->now());
-    if (s->play.stall.isOpen) {
-        s->play.stall.start += pausedMs;
-        s->play.stall.accountedUntil += pausedMs;
-    }
-    if (s->play.errors.isRecovering) s->play.errors.recoverStartTime += pausedMs;
+    const TesselTimeSpan idle{std::exchange(s->play.idleSince, 0), s->now()};
+    if (idle.start == 0) return;
+    s->play.idleTimes.push_back(idle);
+    if (!s->play.stall.isOpen) return;
+    s->play.stall.start += idle.end - idle.start;
+    s->play.stall.accountedUntil += idle.end - idle.start;
 }
 
 void TesselLiveLoggerV2::onGivenUp() {
     const auto s = lock();
     if (s->play.stall.isOpen) onStallEnd(kStoppedInStall);
     s->play.errors.isRecovering = false;
+    onPause();
 }
 
 void TesselLiveLoggerV2::onStallStart(int32_t code, bool isAfterFirstFrame) {
@@ -181,16 +180,24 @@ void TesselLiveLoggerV2::onTavroStallSampling() {
     s->interval.demuxStallTime += statistics.optLong("tavro_video_net_recv_stall", 0);
 }
 
-void TesselLiveLoggerV2::onRenderAVSyncOutStart() { lock()->renderOutOfSync.start(TesselLoggerState::now()); }
+void TesselLiveLoggerV2::onRenderAVSyncOutStart() {
+    const auto s = lock();
+    s->renderOutOfSync.start(s->play.withoutIdle(s->now()));
+}
 
-void TesselLiveLoggerV2::onRenderAVSyncOutEnd() { lock()->renderOutOfSync.end(TesselLoggerState::now()); }
+void TesselLiveLoggerV2::onRenderAVSyncOutEnd() {
+    const auto s = lock();
+    s->renderOutOfSync.end(s->play.withoutIdle(s->now()));
+}
 
 void TesselLiveLoggerV2::onPostProcessAVOutStart() {
-    lock()->postProcessOutOfSync.start(TesselLoggerState::now());
+    const auto s = lock();
+    s->postProcessOutOfSync.start(s->play.withoutIdle(s->now()));
 }
 
 void TesselLiveLoggerV2::onPostProcessAVOutEnd() {
-    lock()->postProcessOutOfSync.end(TesselLoggerState::now());
+    const auto s = lock();
+    s->postProcessOutOfSync.end(s->play.withoutIdle(s->now()));
 }
 
 void TesselLiveLoggerV2::onFormaterAVDiff(int32_t diff) {

@@ -52,7 +52,7 @@ struct TesselLoggerState : TesselLoggerPropertyBundle, TesselLoggerPlayRecord {
     bool reportsSessions() const { return config.getCorvelConfig()->mEnableReportSessionStop.value == 1; }
 
     // Up to when the viewer has been waiting, if there is something to wait for.
-    int64_t waitedUntil(int64_t now) const { return play.pausedSince != 0 ? play.pausedSince : now; }
+    int64_t waitedUntil(int64_t now) const { return play.idleSince != 0 ? play.idleSince : now; }
 
     // The engine's values; the default without one.
     int64_t number(const TesselOptionKey& key, int32_t defaultValue) const;

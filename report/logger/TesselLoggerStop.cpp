@@ -25,8 +25,8 @@ void closeEngine(TesselLoggerState& s, int64_t now) {
     if (s.play.address.isBrevan()) s.snapshot(Snapshot::kAbrStreams);
     if (s.play.address.playFormat == TesselFormat::MIRV) s.snapshot(Snapshot::kMirvStreams);
     s.log.fillFerrioInfo(s.config, s.play.ferrio.sessionId);
-    s.renderOutOfSync.end(now);
-    s.postProcessOutOfSync.end(now);
+    s.renderOutOfSync.end(s.play.withoutIdle(now));
+    s.postProcessOutOfSync.end(s.play.withoutIdle(now));
 }
 
 // Sends what a session still owes and completes its figures. False when there is no session to report.
@@ -50,7 +50,7 @@ bool closeSession(TesselLoggerState& s, int64_t now) {
 
     const int64_t playTime = timeBetween(session.firstFrameRenderEnd, now);
     ++s.play.sessions.reportCount;
-    s.play.sessions.playTime += playTime;
+    s.play.sessions.playTime += s.play.waitedBetween(session.firstFrameRenderEnd, now);
     s.countDisplayTime(now);
     if (s.play.stall.isOpen && session.isStreamReceived)
         session.stalls.buffering.add(
@@ -99,7 +99,8 @@ void closePlay(TesselLoggerState& s, int64_t now) {
     auto& play = s.play;
     if (!play.hasFirstFrame) {
         play.startUp.firstFrameRetryCount = play.errors.retryCount;
-        if (play.errors.retryCount > 0) play.startUp.firstFrameRetryDuration = timeBetween(s.log.start, now);
+        if (play.errors.retryCount > 0)
+            play.startUp.firstFrameRetryDuration = play.waitedBetween(s.log.start, now);
     }
     if (play.stall.isOpen) {
         const int64_t stallMs = s.waitedUntil(now) - play.stall.start;
@@ -107,7 +108,7 @@ void closePlay(TesselLoggerState& s, int64_t now) {
         if (s.isPreview()) play.previewStalls.buffering.add(stallMs);
     }
     if (play.errors.isRecovering)
-        play.errors.recoveries.add(s.waitedUntil(now) - play.errors.recoverStartTime);
+        play.errors.recoveries.add(play.waitedBetween(play.errors.recoverStartTime, now));
     s.updateRenderFailType();
 }
 
