@@ -27,6 +27,7 @@ bool isAmong(int64_t code, std::initializer_list<int32_t> codes) {
 // False when nothing is to be done now: an engine fails once, and a paused player waits for the host.
 bool Recovery::takeFailure(int32_t code) {
     if (std::exchange(mPlayer.session.failed, true)) return false;
+    for (const Task task : {Task::kPlaysOn, Task::kStallDelayRecovery}) mPlayer.thread.cancel(task);
     mPlayer.facts.play.renderStarted = false;
     mPlayer.lockReport()->session.code = code;
     if (mPlayer.play.paused && !mPlayer.play.reopenOnResume) mPlayer.play.reopenOnResume = kReasonRetryReset;

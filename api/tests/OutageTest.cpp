@@ -66,11 +66,11 @@ void takePicturesAway(Outage& o) {
     });
     o.origin.addFile("h264_aac.flv", file.bytes());
 }
-void answerOnePicture(Outage& o) {
+void answerOnePicture(test::LiveOrigin& origin) {
     test::FlvFile file = sample();
     const auto isPicture = [](const test::FlvTag& tag) { return tag.isKeyFrame() && !tag.isConfiguration(); };
     file.tags.erase(std::ranges::find_if(file.tags, isPicture) + 1, file.tags.end());
-    o.origin.setAnswer("/", {.raw = "HTTP/1.1 200 OK\r\n\r\n" + file.bytes()});
+    origin.setAnswer("/", {.raw = "HTTP/1.1 200 OK\r\n\r\n" + file.bytes()});
 }
 
 const OutageCase kOutages[] = {
@@ -90,7 +90,9 @@ const OutageCase kOutages[] = {
      {kBroken, kNotFound},
      {kMainIp, kMainIp, kMainIp}},
     {"DropThenOnePicture",
-     {{"audio", [](Outage& o) { answerOnePicture(o), drop(o); }}, {"video false", heal}, {"stall end", stop}},
+     {{"audio", [](Outage& o) { answerOnePicture(o.origin), drop(o); }},
+      {"video false", heal},
+      {"stall end", stop}},
      {kBroken, kStreamEnded},
      {kMainIp, kMainIp, kMainIp}},
     {"ChangeOfLine", {{"audio", drop}, {"stall end", stop}}, {kBroken}, {kMainIp, kBackupIp}, true},
@@ -157,6 +159,16 @@ TEST_P(Outage, IsOneStallForTheHostAndInTheEvents) {
         servers.push_back(redirected == "none" ? event.getString("cdn_ip") : redirected);
     }
     EXPECT_THAT(servers, UnorderedElementsAreArray(outage.servers));
+}
+
+TEST_F(PlayerTest, AStallLastsWhileConnectionsBringOnePictureEach) {
+    config.retryIntervalTimeMs = 1500;  // longer than a first picture waits for its sound
+    playSample();
+    ASSERT_TRUE(await({"audio"}));
+    answerOnePicture(origin);
+    origin.dropClients();
+    ASSERT_TRUE(await({"stall start", "video false", "video false", "video false", "video false"}));
+    EXPECT_EQ(journal->count("stall end"), 0u);
 }
 
 INSTANTIATE_TEST_SUITE_P(Kinds, Outage, ValuesIn(kOutages), [](const auto& info) { return info.param.name; });

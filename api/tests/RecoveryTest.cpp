@@ -57,6 +57,17 @@ TEST_F(Recover, GivesUpAfterItsRetriesUntilTheHostPlaysAgain) {
     EXPECT_TRUE(await({"Playing", "video true"}));
 }
 
+TEST_F(Recover, OpensNoStreamForItsDelayThatItHasGivenUp) {
+    config.retryMaxCount = 0;
+    playSample(R"({"PlayingIntervalMs": 2000, "StallDelayRecovery": {"Enable": 1, "TotalStallDelayMs": 0,
+                   "RetryIntervalMs": 500}})");
+    ASSERT_TRUE(await({"video true"}));
+    for (const int32_t what : {notice::kBufferingStart, notice::kBufferingEnd}) engineSays(what);
+    engineSays(notice::kError, error::kReceiveFailed);
+    ASSERT_TRUE(await({kGivenUp, "event playing"}));
+    EXPECT_EQ(journal->events("playing").back().getInt("is_last"), 0);
+}
+
 TEST_F(Recover, DoesNotInsistWhereItIsNotAuthorized) {
     failWith(401);
     playSample(R"({"GiveUpRetryWhenAuthFail": 1})");
