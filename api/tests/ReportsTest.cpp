@@ -224,6 +224,15 @@ TEST_F(Reports, TheFirstPictureCameAfterTheTimeThatTheHostWaited) {
     EXPECT_THAT(std::stoll(statistics.substr(statistics.rfind(' '))), AllOf(Gt(0), Le(waitedMs)));
 }
 
+TEST_F(Reports, TellNoRateOfPicturesWhereAConnectionHasFailed) {
+    config.retryMaxCount = 0;
+    playSample(R"({"PlayingIntervalMs": 2000})");
+    ASSERT_TRUE(await({"event playing"}));
+    origin.dropClients();
+    ASSERT_TRUE(await({"error -103", "event playing", "event playing"}));
+    EXPECT_EQ(last("playing").getDouble("render_fps"), 0);
+}
+
 TEST_F(Reports, KeepWhatTheHostSaidBeforeItPreparedAnotherStream) {
     player->prepare(describe({"hd"}).c_str(), OrvaneResolutionHD, nullptr);
     player->setUsingCellularNetwork(true, 5, "weak");

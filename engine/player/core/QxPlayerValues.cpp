@@ -19,6 +19,7 @@ constexpr char kLogFile[] = "qx_player";
 
 constexpr int32_t kUnspecifiedColor = 2;
 constexpr int32_t kMinPositionIntervalMs = 200;
+constexpr int64_t kRatePeriodMs = 1000;
 constexpr int32_t kRealTimePlayer = 2;
 constexpr int32_t kOldestEglVersion = 2, kNewestEglVersion = 3;
 // The values of key::kHostFrameSink that the audio outlet need not acknowledge.
@@ -409,6 +410,11 @@ int QxPlayer::getFloatValue(uint32_t key, void* out, size_t size) {
             break;
         case key::kRenderFps:
             value = ask(node::kVideoOutlet, -1);
+            // An outlet that has been stopped keeps its last rate.
+            if (value > 0 &&
+                av_gettime_wallclock_ms() - mPanel->metrics().getInt64Value(option::kLastVideoRenderTime, 0) >
+                    kRatePeriodMs)
+                value = 0;
             break;
         case key::kContainerFps:
             value = ask(node::kVideoOutlet, 0);
