@@ -71,6 +71,13 @@ void logNotice(int32_t logId, const TesselMediaPlayer& player, int32_t what, int
     }
 }
 
+// Whether the value says for how long something was missing.
+bool isGap(int32_t what) {
+    return what == notice::kAudioRenderStall || what == notice::kVideoRenderStall ||
+           (what >= notice::kDemuxerVideoStall && what <= notice::kDecoderAudioStall) ||
+           (what >= notice::kDownloadStallMetric && what <= notice::kVideoRenderStallMetric);
+}
+
 }  // namespace
 
 void EngineNotices::onPrepared(MediaPlayer* player) {
@@ -139,6 +146,7 @@ void EngineNotices::onInfo(MediaPlayer* player, int32_t what, int64_t value) {
     if (what == notice::kPlayerStopped)
         return mPlayer.logger().onMediaPlayerStoped(player, TesselTime::currentTimeMs());
     if (!isCurrent(player)) return;
+    if (isGap(what)) value = mPlayer.logger().withoutGivenUp(value);
     feedReports(what, value);
     // A late first frame or stall end of a failed engine would cancel the retry that is due.
     if (!mPlayer.session.failed) steerPlay(what, value);

@@ -10,6 +10,7 @@
 #include "module/config/TestSettingBundle.h"
 #include "platform/private_file.h"
 #include "report/Tallyx.h"
+#include "runtime/engine/numbers/Notice.h"
 #include "tests/support/TemporaryFolder.h"
 
 namespace tesselplayer::orvane {
@@ -222,6 +223,22 @@ TEST_F(Reports, TheFirstPictureCameAfterTheTimeThatTheHostWaited) {
     EXPECT_LE(first.getLong("total_cost"), waitedMs);
     const std::string statistics = journal->lines("statistics").back();
     EXPECT_THAT(std::stoll(statistics.substr(statistics.rfind(' '))), AllOf(Gt(0), Le(waitedMs)));
+}
+
+TEST_F(Reports, AGapThatTheEngineTellsOfLeavesOutWhatWasGivenUp) {
+    constexpr int kIdleMs = 500;
+    config.stallRetryTimeout = 200;
+    config.networkTimeoutMs = 60000;
+    playSample();
+    ASSERT_TRUE(await({"event first_frame"}));
+    const int64_t begin = TesselTime::currentTimeMs();
+    origin.setPace(0);
+    ASSERT_TRUE(await({"stall start", "error -103"}));
+    std::this_thread::sleep_for(std::chrono::milliseconds(kIdleMs));
+    const int64_t gapMs = TesselTime::currentTimeMs() - begin;
+    engineSays(com::zq::qxm::notice::kVideoRenderStall, gapMs);
+    ASSERT_TRUE(await({"event render_stall"}));
+    EXPECT_LE(last("render_stall").getLong("stall_time"), gapMs - kIdleMs);
 }
 
 TEST_F(Reports, TellNoRateOfPicturesWhereAConnectionHasFailed) {

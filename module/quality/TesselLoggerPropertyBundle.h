@@ -492,6 +492,7 @@ struct TesselLoggerPropertyBundle {
         std::vector<TesselTimeSpan> idleTimes;                    // that are over
         int64_t withoutIdle(int64_t moment) const;                // on a clock that stands still then
         int64_t waitedBetween(int64_t start, int64_t end) const;  // by that clock; 0 unless both have come
+        TesselTimeSpan givenUp;                                   // the last time; it may be open
 
         // The last buffering stall.
         struct Stall {

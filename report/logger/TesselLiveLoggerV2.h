@@ -99,6 +99,8 @@ public:
     // The host is told so: the stall ends there, no error was recovered from, and nobody waits until
     // onResume().
     void onGivenUp();
+    // For a gap that ends now. The engine leaves out pauses by itself, but nobody tells it of this.
+    int64_t withoutGivenUp(int64_t gapMs);
 
     // Stalls. A buffering stall counts only after the first frame, and stays open across a reopen.
     void onStallStart(int32_t code, bool isAfterFirstFrame);

@@ -77,6 +77,7 @@ void TesselLiveLoggerV2::onResume() {
     const TesselTimeSpan idle{std::exchange(s->play.idleSince, 0), s->now()};
     if (idle.start == 0) return;
     s->play.idleTimes.push_back(idle);
+    if (s->play.givenUp.end == 0) s->play.givenUp.end = idle.end;
     if (!s->play.stall.isOpen) return;
     s->play.stall.start += idle.end - idle.start;
     s->play.stall.accountedUntil += idle.end - idle.start;
@@ -87,6 +88,15 @@ void TesselLiveLoggerV2::onGivenUp() {
     if (s->play.stall.isOpen) onStallEnd(kStoppedInStall);
     s->play.errors.isRecovering = false;
     onPause();
+    s->play.givenUp = {.start = s->now()};
+}
+
+int64_t TesselLiveLoggerV2::withoutGivenUp(int64_t gapMs) {
+    const auto s = lock();
+    const auto [start, end] = s->play.givenUp;
+    if (start == 0) return gapMs;
+    const int64_t now = s->now();
+    return gapMs - std::max<int64_t>((end > 0 ? end : now) - std::max(start, now - gapMs), 0);
 }
 
 void TesselLiveLoggerV2::onStallStart(int32_t code, bool isAfterFirstFrame) {
