@@ -35,7 +35,7 @@ public:
     // stops the player.
     virtual void onStallStart(Orvane*) {}
     virtual void onStallEnd(Orvane*) {}
-    // Afterwards: for how long the picture stood still, or the sound was missing.
+    // Afterwards: for how long the picture stood still, or the sound was missing, less the host's pauses.
     virtual void onVideoRenderStall(Orvane*, int64_t /*stallTimeMs*/) {}
     virtual void onAudioRenderStall(Orvane*, int64_t /*stallTimeMs*/) {}
 

@@ -252,7 +252,7 @@ void AudioGraph::updateOutParameter(const AudioFormat& format, int32_t frameSamp
 
 void AudioGraph::updateAndNotifyStall() {
     if (mEffectStallCounter.threshold() == StallCounter::kOff) return;
-    mEffectStallCounter.restart();
+    mEffectStallCounter.restart(watchedMs());
     if (mEffectStallCounter.report(*this, notice::kAudioEffectStallMetric)) {
         AV_LOGI(this, "stall metrics, audio effect process stall, time %ld, threshold: %d",
                 mEffectStallCounter.gap(), mEffectStallCounter.threshold());

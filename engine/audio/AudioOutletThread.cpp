@@ -119,11 +119,7 @@ void AudioOutlet::pausing(int32_t serial) {
         writeToVoice(pack::kPause);
         if (mVoiceOperationOpt) post(MessageKind::kPaused, notice::kPaused);
     }
-    while (mPauseRequested && isCurrent(serial)) {
-        // A gap for which the host has asked is no stall; one for buffering is.
-        if (getIntValue(key::kPlayState, 0) != 0) mRun.lastWriteMs = -1;
-        waitForWake();
-    }
+    while (mPauseRequested && isCurrent(serial)) waitForWake();
     if (isRunning()) writeToVoice(pack::kResume);
     AV_LOGI(this, "audio stream pause end");
 }
@@ -299,7 +295,7 @@ void AudioOutlet::checkLoopEnd(int64_t ptsMs) {
 }
 
 void AudioOutlet::checkRenderStall(const WrittenFrame& frame) {
-    const int64_t nowMs = av_gettime_ms();
+    const int64_t nowMs = watchedMs();
     const int64_t lastMs = std::exchange(mRun.lastWriteMs, nowMs);
     mLastRenderTimeMs = av_gettime_wallclock_ms();
     // Some codecs have frames that last longer than the threshold, and some streams pause their sound.
@@ -383,7 +379,7 @@ void AudioOutlet::onFrameWritten(const WrittenFrame& written, AVVoice& voice, in
 
 void AudioOutlet::updateAndNotifyStall() {
     if (mRenderStallCounter.threshold() == StallCounter::kOff) return;
-    mRenderStallCounter.restart();
+    mRenderStallCounter.restart(watchedMs());
     if (mRenderStallCounter.report(*this, notice::kAudioRenderStallMetric)) {
         AV_LOGI(this, "stall metrics, audio render stall, time %ld, threshold: %d", mRenderStallCounter.gap(),
                 mRenderStallCounter.threshold());

@@ -50,6 +50,19 @@ bool fallBehind(TestPlay& play, int64_t ms) {
     return isBehind;
 }
 
+// Answers for how long the player stood at least.
+int64_t pauseFor(
+    TestPlay& play, int64_t ms, const std::function<void()>& meanwhile = [] {}) {
+    play->pause();
+    EXPECT_TRUE(eventually([&] { return !play->isPlaying(); }));
+    const int64_t beginMs = av_gettime_ms();
+    meanwhile();
+    EXPECT_TRUE(eventually([&] { return av_gettime_ms() - beginMs >= ms; }));
+    const int64_t pausedMs = av_gettime_ms() - beginMs;
+    play->play();
+    return pausedMs;
+}
+
 bool hasLeftOut(const Record& record, int64_t ms) {
     return std::ranges::adjacent_find(record.pictures, [&](const auto& a, const auto& b) {
                return b.ptsMs - a.ptsMs >= ms;
@@ -198,11 +211,17 @@ TEST(Buffering, TheStallMetricsNameEachStageThatHasWaited) {
     TestPlay play(origin.url("/live/h264_aac.flv"), liveOptions(options));
     ASSERT_TRUE(play.start().awaitMorePictures(5));
     ASSERT_TRUE(play.await(notice::kAudioRenderStart));
+    const int32_t stalls[] = {notice::kAudioBufferStallMetric, notice::kVideoBufferStallMetric,
+                              notice::kAudioEffectStallMetric, notice::kAudioRenderStallMetric};
+    const int64_t pausedMs = pauseFor(play, 1500);
+    ASSERT_TRUE(play.awaitMorePictures(10));
+    for (const int32_t stall : stalls)
+        EXPECT_THAT(play.record().codes(stall), testing::Each(testing::Lt(pausedMs))) << stall;
+
     origin.setPace(0);
     ASSERT_TRUE(play.await(notice::kBufferingStart));
     origin.setPace(1);
-    for (const int32_t stall : {notice::kAudioBufferStallMetric, notice::kVideoBufferStallMetric,
-                                notice::kAudioEffectStallMetric, notice::kAudioRenderStallMetric}) {
+    for (const int32_t stall : stalls) {
         ASSERT_TRUE(play.await(stall)) << stall;
         EXPECT_GE(play.record().codes(stall).front(), 250);
     }
@@ -236,6 +255,30 @@ TEST(Buffering, ItsEndDoesNotEndTheHostsPause) {
     EXPECT_EQ(play->getCurrentPosition(), position);
     play->play();
     EXPECT_TRUE(play.awaitMorePictures(5));
+}
+
+TEST(Buffering, IsAStallForAsLongAsTheHostHasWaited) {
+    constexpr int64_t kLeastMs = 800;
+    for (const bool endsInPause : {true, false}) {
+        SCOPED_TRACE(endsInPause);
+        test::LiveOrigin origin({.joinAfterMs = 1500});
+        TestPlay play(origin.url("/live/h264_aac.flv"),
+                      liveOptions({{option::kBufferingStartIdlTime, kLeastMs}}));
+        ASSERT_TRUE(play.start().await(notice::kAudioRenderStart));
+        const int64_t beginMs = av_gettime_ms();
+        ASSERT_TRUE(play.awaitMorePictures(2));
+        origin.setPace(0);
+        ASSERT_TRUE(play.await(notice::kBufferingStart));
+        const int64_t pausedMs = pauseFor(play, 2 * kLeastMs, [&] { origin.setPace(endsInPause ? 1 : 0); });
+        origin.setPace(1);
+        ASSERT_TRUE(play.awaitMorePictures(10));
+        const int64_t waitedMs = av_gettime_ms() - beginMs - pausedMs;
+        for (const int32_t stall : {notice::kVideoRenderStall, notice::kAudioRenderStall}) {
+            const std::vector<int64_t> lengths = play.record().codes(stall);
+            EXPECT_THAT(lengths, testing::Contains(testing::Ge(kLeastMs)));
+            EXPECT_THAT(lengths, testing::Each(testing::Le(waitedMs)));
+        }
+    }
 }
 
 TEST(Buffering, AHostMayBeginWithOneAndDecideWhenItEnds) {
@@ -442,6 +485,48 @@ TEST(Pacing, ASeekBringsBackAStreamThatHasEnded) {
             return pictures.end() - again >= 3;
         }));
     }
+}
+
+TEST(Pacing, APauseIsNoStallThoughAPictureIsJustBeingShown) {
+    constexpr int64_t kPauseMs = 1500;
+    struct Host {
+        static void onPicture(void* self, const QxVideoFrame&) {
+            auto& host = *static_cast<Host*>(self);
+            if (++host.pictures != 5) return;
+            host.player->pause();
+            eventually([&] { return !host.player->isPlaying(); });
+        }
+        RefPtr<QxFlexPlayer> player;
+        std::atomic<int> pictures = 0;
+    } host;
+    test::LiveOrigin origin;
+    TestPlay play(origin.url("/live/h264_aac.flv"),
+                  liveOptions({{option::kVideoRenderStallThreshold, kPauseMs}}));
+    host.player = play.player();
+    QxWindowFactory::fromVideoFrameCallback(&host, Host::onPicture).bindPlayer(play.player());
+    play.start();
+    const auto cached = [&] {
+        return play->getQuery().getDynamicInt64(Int64DynamicKey(option::kAudioBufferLength), 0);
+    };
+    ASSERT_TRUE(eventually([&] { return host.pictures == 5 && cached() > 2 * kPauseMs; }));
+    play->play();
+    ASSERT_TRUE(eventually([&] { return host.pictures > 10; }));
+    EXPECT_EQ(play.record().count(notice::kVideoRenderStall), 0u);
+}
+
+TEST(Pacing, TheRateOfPicturesIsCountedAnewAfterAPause) {
+    constexpr int64_t kFirstRateMs = 500;
+    test::LiveOrigin origin;
+    TestPlay play(origin.url("/live/h264_aac.flv"), liveOptions());
+    const auto rate = [&] { return play->getQuery().getDynamicFloat(FloatDynamicKey::VideoOutputFpsDF, 0); };
+    play.start();
+    ASSERT_TRUE(eventually([&] { return rate() > 0; }));
+    ASSERT_TRUE(play.awaitMorePictures(20));  // of the 25 of the next rate
+    pauseFor(play, 1200);
+    const int64_t beginMs = av_gettime_ms();
+    ASSERT_TRUE(play.awaitMorePictures(3));
+    EXPECT_TRUE(rate() == 0 || av_gettime_ms() - beginMs >= kFirstRateMs);
+    EXPECT_TRUE(eventually([&] { return rate() > 0; }));
 }
 
 TEST(Pacing, APausedPictureComesBackWhenItsWindowChanges) {

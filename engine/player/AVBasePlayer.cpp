@@ -51,6 +51,7 @@ int32_t AVBasePlayer::open() {
         return result;
     }
     mPanel->attach(key::kPlayerClock, mClock);
+    mPanel->attach(key::kWatchClock, mWatchClock);
     AVNode::open();
     int32_t result = 0;
     for (const auto& module : mModules.all()) result = module->open();
@@ -68,6 +69,8 @@ int32_t AVBasePlayer::start() {
     mClock->reset();
     mClock->resume();
     mClock->setSpeed(floatValue(*mPanel, key::kSpeed, 1));
+    mWatchClock->resume();
+    mWatchClock->setTime(av_gettime_ms());
     mVideo.start();
     mAudio.start();
     setState(kWaitingForPlay);
@@ -116,6 +119,7 @@ int32_t AVBasePlayer::close() {
     const int32_t before = AVNode::close();
     for (const auto& module : mModules.takeAll()) module->close();
     mPanel->attach(key::kPlayerClock, nullptr);
+    mPanel->attach(key::kWatchClock, nullptr);
     return before;
 }
 
@@ -182,6 +186,7 @@ int32_t AVBasePlayer::pause() {
     }
     std::lock_guard lock(mHaltMutex);
     mPaused = true;
+    mWatchClock->pause();
     mClock->pause();
     return 0;
 }
@@ -189,6 +194,7 @@ int32_t AVBasePlayer::pause() {
 void AVBasePlayer::resume() {
     std::lock_guard lock(mHaltMutex);
     mPaused = false;
+    mWatchClock->resume();
     if (mBuffering) return;
     mClock->resume();
     writeToOutputs(pack::kResume, true);

@@ -74,6 +74,7 @@ private:
     ModuleList mModules;
     PipelineBuild mBuild;
     const plinthkit::RefPtr<AVClock> mClock = plinthkit::makeRef<AVClock>();
+    const plinthkit::RefPtr<AVClock> mWatchClock = plinthkit::makeRef<AVClock>();
     StreamLane mVideo, mAudio;
     Pad mInputerPad, mSubtitlePad, mAudioOutletPad;
 

@@ -51,7 +51,10 @@ void releaseValues(const FieldTable<T>& table, std::vector<std::atomic<T>>& valu
     }
 }
 
-bool isClock(uint32_t key) { return keyId(key) >= key::kPlayerClock && keyId(key) <= key::kVideoClock; }
+bool isClock(uint32_t key) {
+    return (keyId(key) >= key::kPlayerClock && keyId(key) <= key::kVideoClock) ||
+           keyId(key) == key::kWatchClock;
+}
 bool isSourceText(uint32_t key) { return keyId(key) == key::kUrl || keyId(key) == key::kCacheDir; }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <cassert>
 #include <limits>
 
+#include "engine/player/AVClock.h"
 #include "runtime/engine/AVHandler.h"
 
 namespace com::zq::qxm::player {
@@ -127,6 +128,11 @@ void AVNode::waitForWake(int64_t limitMs) {
     assert(mThread.isCurrentThread());
     plinthkit::ScopedLock lock(mSleep.mutex());
     mSleep.sleepLocked(limitMs);
+}
+
+int64_t AVNode::watchedMs() const {
+    const auto clock = mPanel->ref<AVClock>(key::kWatchClock);
+    return clock ? clock->getTime() : av_gettime_ms();
 }
 
 int32_t AVNode::post(int32_t what, int32_t code, int32_t parameter, AVBuffer* payload) {

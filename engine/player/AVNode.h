@@ -132,6 +132,8 @@ public:
         return mConfig->getIntValue(key, defaultValue);
     }
     bool isRunning() const { return getState() == kStarted; }
+    // The clock for stalls: monotonic, but it stands while the host pauses. A buffering is no pause.
+    int64_t watchedMs() const;
 
 protected:
     // Ends every wait of the node's thread and of its readers; the state has changed before. Any thread.

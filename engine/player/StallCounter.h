@@ -15,11 +15,11 @@ public:
     void init(int32_t thresholdMs) {
         mThresholdMs = thresholdMs;
         mGapMs = -1;
-        mark();
+        mark(av_gettime_ms());
     }
-    void restart() {  // a step has been made
-        mGapMs = av_gettime_ms() - mSteadyMarkMs;
-        mark();
+    void restart(int64_t nowMs = av_gettime_ms()) {  // a step has been made
+        mGapMs = nowMs - mSteadyMarkMs;
+        mark(nowMs);
     }
 
     // Whether the last gap reached the threshold. The second form then notifies with the gap, through a node
@@ -37,8 +37,8 @@ public:
 
 private:
     // Gaps are monotonic: a step of the wall clock is no stall.
-    void mark() {
-        mSteadyMarkMs = av_gettime_ms();
+    void mark(int64_t nowMs) {
+        mSteadyMarkMs = nowMs;
         mWallMarkMs = av_gettime_wallclock_ms();
     }
 

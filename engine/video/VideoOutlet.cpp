@@ -32,13 +32,7 @@ int32_t sampleShapeOf(const AVFrame& picture) {
 VideoOutlet::VideoOutlet(const NodeContext& context) : AVOutlet(node::kVideoOutlet, "VOutle", context) {}
 
 int32_t VideoOutlet::write(AVBuffer* buffer) {
-    const int32_t code = packCode(*buffer);
-    if (code == pack::kSeek) mFirstPictureShown = false;
-    // A buffering pauses the outlet too, and that is a stall.
-    if (code == pack::kSeek ||
-        (code == pack::kPause && mVideoInputPad->getIntValue(key::kPlayState, 0) != 0)) {
-        mGapExcused = true;
-    }
+    if (packCode(*buffer) == pack::kSeek) mFirstPictureShown = false;
     const int32_t result = AVOutlet::write(buffer);
     wakeUp();
     return result;
@@ -131,7 +125,6 @@ RenderController::Settings VideoOutlet::pacingSettings() const {
 int VideoOutlet::process() {
     mRun = {};
     mFirstPictureShown = false;
-    mGapExcused = true;
     mDeviceState = kDeviceClosed;
     mSyncStalls.init(panelInt(option::kStallMetricsVideoSyncStallThreshold));
     mRenderStalls.init(panelInt(option::kStallMetricsVideoRenderStallThreshold));
@@ -152,7 +145,7 @@ int VideoOutlet::process() {
             buffer->release();
         } else {
             const int32_t code = packCode(*buffer);
-            if (code == pack::kRadioMode) mGapExcused = true;  // pictures are wanted again
+            if (code == pack::kRadioMode) mRun.isGapExcused = true;  // pictures are wanted again
             if (code == pack::kFlush) mRun.lastPts.reset();
             if (code == pack::kRadioMode || code == pack::kFlush) controller.noteGap();
             checkBuffer(buffer);
@@ -197,12 +190,14 @@ void VideoOutlet::play(AVBuffer& frame, RenderController& controller, RenderTarg
         controller.restart();
         mRun.lastPts.reset();
         mRun.loopEndReported = false;
+        mRun.isGapExcused = true;
     }
 
     const int64_t stepMs = pts - std::exchange(mRun.lastPts, pts).value_or(pts);
     const bool isFirst = !controller.hasStarted();
     if (!waitUntilDue(frame, controller, targets)) return targets.discard();
-    countStall(mSyncStalls, option::kStallMetricsEnableSyncStall, notice::kVideoSyncStallMetric, mGapExcused);
+    countStall(mSyncStalls, option::kStallMetricsEnableSyncStall, notice::kVideoSyncStallMetric,
+               mRun.isGapExcused);
 
     const int64_t dueMs = av_gettime_ms();
     reportSize(frame);
@@ -290,9 +285,11 @@ void VideoOutlet::reportSize(AVBuffer& frame) {
 }
 
 void VideoOutlet::reportShown(int64_t pts, int64_t stepMs) {
-    const int64_t nowMs = av_gettime_ms(), wallMs = av_gettime_wallclock_ms();
-    const int64_t gapMs = nowMs - std::exchange(mRun.lastShownMs, nowMs);
-    const bool isGapExcused = mGapExcused.exchange(mPauseRequested && !mFirstPictureShown);
+    const int64_t nowMs = watchedMs(), wallMs = av_gettime_wallclock_ms();
+    const int64_t gapMs = nowMs - std::exchange(mRun.lastWatchedMs, nowMs);
+    const int64_t shownMs = av_gettime_ms();
+    const int64_t pausedMs = shownMs - std::exchange(mRun.lastShownMs, shownMs) - gapMs;
+    const bool isGapExcused = std::exchange(mRun.isGapExcused, mPauseRequested && !mFirstPictureShown);
     mPts = pts;
     mMetrics->setInt64Value(option::kLastVideoRenderTime, wallMs);
     if (mFirstRenderTimeMs < 0) {
@@ -315,8 +312,9 @@ void VideoOutlet::reportShown(int64_t pts, int64_t stepMs) {
     ++mRun.countedPictures;
     // The first rate comes early: hosts ask for it a second after the first picture.
     const int64_t periodMs = mRenderFps > 0 ? kFpsPeriodMs : kFpsPeriodMs / 2;
-    if (!isGapExcused && nowMs - mRun.countedSinceMs < periodMs) return;
-    if (!isGapExcused)
+    const bool countsAnew = isGapExcused || pausedMs > kFpsPeriodMs;
+    if (!countsAnew && nowMs - mRun.countedSinceMs < periodMs) return;
+    if (!countsAnew)
         mRenderFps = mRun.countedPictures * 1000.f / static_cast<float>(nowMs - mRun.countedSinceMs);
     mRun.countedSinceMs = nowMs;
     mRun.countedPictures = 0;
@@ -324,7 +322,7 @@ void VideoOutlet::reportShown(int64_t pts, int64_t stepMs) {
 
 void VideoOutlet::countStall(StallCounter& counter, uint32_t enableKey, int32_t notice, bool isGapExcused) {
     if (panelInt(enableKey) != 1) return;
-    counter.restart();
+    counter.restart(watchedMs());
     if (!isGapExcused) counter.report(*this, notice);
 }
 

@@ -54,6 +54,8 @@ private:
         std::optional<int64_t> lastPts;  // shown or not; none where some were left out
         int32_t size = 0;
         int64_t lastShownMs = 0;
+        int64_t lastWatchedMs = 0;  // likewise, by watchedMs()
+        bool isGapExcused = false;  // the next picture follows a start, a seek or radio mode
         std::optional<int64_t> windowLackedSinceMs;
         int64_t countedSinceMs = 0;
         int32_t countedPictures = 0;
@@ -66,7 +68,6 @@ private:
     StallCounter mSyncStalls, mRenderStalls;
 
     // Any thread.
-    std::atomic<bool> mGapExcused{true};  // the next picture follows a start, a seek or the host's pause
     std::atomic<bool> mHoldsPicture{false};
     std::atomic<bool> mFirstPictureShown{false};  // since the start or the last seek
     std::atomic<bool> mTooFarOutOfSync{false};

@@ -157,7 +157,7 @@ void PlaybackLoop::pump(StreamLane& lane) {
 
     mSleepMs = 0;
     if (verdict == SkipManager::kDrop) return lane.drop();
-    if (code == pack::kRadioMode) mStallCounters[kVideo].restart();  // no picture was wanted
+    if (code == pack::kRadioMode) mStallCounters[kVideo].restart(mNode.watchedMs());  // no picture was wanted
     if (isFrame(*buffer)) onFramePassed(lane, buffer->getInt64Value(key::kPts, 0));
     if (code == pack::kParameter && lane.stream() == kVideo && mNode.mVideoParameterSentTime == 0) {
         mNode.mVideoParameterSentTime = av_gettime_wallclock_ms();
@@ -275,7 +275,7 @@ void PlaybackLoop::onFramePassed(StreamLane& lane, int64_t pts) {
     if (isVideo && mNode.mFirstPictureSentTime == 0) mNode.mFirstPictureSentTime = av_gettime_wallclock_ms();
     if (!mCountStalls) return;
     StallCounter& counter = mStallCounters[lane.stream()];
-    counter.restart();
+    counter.restart(mNode.watchedMs());
     mNode.mLastPassedTime[lane.stream()] = counter.currentMark();
     if (lane.lastPts()) {
         counter.report(mNode, isVideo ? notice::kVideoBufferStallMetric : notice::kAudioBufferStallMetric);

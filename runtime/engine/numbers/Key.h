@@ -458,6 +458,7 @@ enum : uint32_t {
     kNewestVideoPts = 1226,  // int64: as kNewestPts, of the pictures
     kSoundGaps = 1227,  // int: how often a device has run out of sound that was to be heard
     kIsToFollow = 1228,  // int, by track: 1 while the segment that is being loaded may yet bring it behind the other one
+    kWatchClock = 1229,  // ref: the AVClock by which stalls are measured: it stands while the host pauses
 };
 // clang-format on
 
