@@ -95,12 +95,13 @@ private:
     // From one start to the next stop; the thread's own.
     struct Run {
         int32_t serial = -1;         // of the last frame
-        int64_t lastWriteMs = -1;    // by watchedMs()
         int64_t deviceRetryMs = 0;   // when the device is tried again
         int64_t missingAudioMs = 0;  // of the least that a stream is to last
         bool isPastLoopEnd = false;  // nothing is played until the player's seek
         bool hasWaitedForStart = false;
         bool hasReportedNoDevice = false;
+        // When the voice has played what it has got, by watchedMs(); none before the first frame.
+        std::optional<int64_t> playedAtMs = {};
     } mRun;
 
     std::atomic<bool> mReading{false};

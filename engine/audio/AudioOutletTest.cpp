@@ -342,6 +342,41 @@ TEST(AudioOutlet, TellsOnceWhenSoundAndPicturePartAndOnceWhenTheyMeet) {
                                    notice::kInSyncAtGraph, notice::kInSyncAtOutlet));
 }
 
+TEST(AudioOutlet, AStallIsTheTimeInWhichSoundWasMissing) {
+    const struct {
+        const char* name;
+        int32_t queuedMs;  // when the first frame comes, which lasts 23 ms
+        int64_t laterMs;
+        int32_t stillQueuedMs;
+        std::vector<int32_t> stalls;
+    } cases[] = {
+        {"the voice had enough", 300, 320, 0, {}},
+        {"it ran dry for a moment", 300, 500, 0, {}},
+        {"it ran dry", 300, 1323, 0, {1000}},
+        {"it stood with its sound", 300, 1023, 300, {1000}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        TestAudioPipeline pipeline;
+        pipeline.set(option::kEnableRenderStall, 1);
+        const auto clock = plinthkit::makeRef<AVClock>();
+        clock->pause();
+        pipeline.panel->attach(key::kWatchClock, clock);
+        pipeline.start();
+        for (const auto& [watchedMs, queuedMs] :
+             {std::pair{int64_t{0}, c.queuedMs}, {c.laterMs, c.stillQueuedMs}}) {
+            clock->setTime(watchedMs);
+            pipeline.script.latencyMs = queuedMs;
+            pipeline.play(1);
+            pipeline.settle();
+        }
+        std::vector<int32_t> stalls;
+        for (const AVMessage& message : pipeline.events->log().messages)
+            if (message.what == MessageKind::kRenderStall) stalls.push_back(message.parameter);
+        EXPECT_EQ(stalls, c.stalls);
+    }
+}
+
 TEST(AudioOutlet, PastTheLoopsEndNothingPlaysUntilTheSeek) {
     TestAudioPipeline pipeline;
     pipeline.set(option::kLoopEndTime, 30);

@@ -295,16 +295,18 @@ void AudioOutlet::checkLoopEnd(int64_t ptsMs) {
 }
 
 void AudioOutlet::checkRenderStall(const WrittenFrame& frame) {
-    const int64_t nowMs = watchedMs();
-    const int64_t lastMs = std::exchange(mRun.lastWriteMs, nowMs);
+    // Voices without a queue take as long to take a frame as it lasts.
+    const int64_t beginMs = watchedMs() + askVoice(key::kVoiceDelay, 0);
+    const int64_t endMs = beginMs + std::lround(frame.durationMs);
+    const int64_t missingMs = beginMs - std::exchange(mRun.playedAtMs, endMs).value_or(beginMs);
     mLastRenderTimeMs = av_gettime_wallclock_ms();
     // Some codecs have frames that last longer than the threshold, and some streams pause their sound.
     const int64_t stepMs = mLastPts < 0 ? 0 : frame.ptsMs - mLastPts;
     const int64_t toleratedMs =
         std::max<int64_t>({mRenderStallThresholdMs, std::lround(2 * frame.durationMs), 2 * stepMs});
-    if (!mEnableRenderStall || lastMs < 0 || nowMs - lastMs <= toleratedMs) return;
+    if (!mEnableRenderStall || missingMs <= toleratedMs) return;
     AV_LOGI(this, "audio render stall, interval larger than %d ms", mRenderStallThresholdMs.load());
-    notifyRenderStall(nowMs - lastMs);
+    notifyRenderStall(missingMs);
 }
 
 // Tells the host of the frame, and of the texts that are due with it.
