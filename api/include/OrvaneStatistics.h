@@ -25,7 +25,7 @@ public:
     int64_t delayMs = 0;  // behind the publisher, if the stream's SEI carries its clock
     int32_t width = 0;
     int32_t height = 0;
-    float fps = 0;        // pictures shown
+    float fps = 0;        // pictures shown; -1: not known yet
     int64_t bitrate = 0;  // received, in kbit/s
     int64_t videoBufferMs = 0;
     int64_t audioBufferMs = 0;

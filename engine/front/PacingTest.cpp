@@ -514,19 +514,22 @@ TEST(Pacing, APauseIsNoStallThoughAPictureIsJustBeingShown) {
     EXPECT_EQ(play.record().count(notice::kVideoRenderStall), 0u);
 }
 
-TEST(Pacing, TheRateOfPicturesIsCountedAnewAfterAPause) {
+TEST(Pacing, TellsNoRateOfPicturesBeforeItHasCountedThem) {
     constexpr int64_t kFirstRateMs = 500;
     test::LiveOrigin origin;
     TestPlay play(origin.url("/live/h264_aac.flv"), liveOptions());
     const auto rate = [&] { return play->getQuery().getDynamicFloat(FloatDynamicKey::VideoOutputFpsDF, 0); };
+    const auto expectFirst = [&](float expected) {
+        const int64_t beginMs = av_gettime_ms();
+        ASSERT_TRUE(play.awaitMorePictures(3));
+        EXPECT_TRUE(rate() == expected || av_gettime_ms() - beginMs >= kFirstRateMs) << rate();
+        EXPECT_TRUE(eventually([&] { return rate() > 0; }));
+    };
     play.start();
-    ASSERT_TRUE(eventually([&] { return rate() > 0; }));
+    expectFirst(-1);
     ASSERT_TRUE(play.awaitMorePictures(20));  // of the 25 of the next rate
     pauseFor(play, 1200);
-    const int64_t beginMs = av_gettime_ms();
-    ASSERT_TRUE(play.awaitMorePictures(3));
-    EXPECT_TRUE(rate() == 0 || av_gettime_ms() - beginMs >= kFirstRateMs);
-    EXPECT_TRUE(eventually([&] { return rate() > 0; }));
+    expectFirst(0);
 }
 
 TEST(Pacing, APausedPictureComesBackWhenItsWindowChanges) {

@@ -124,6 +124,7 @@ RenderController::Settings VideoOutlet::pacingSettings() const {
 
 int VideoOutlet::process() {
     mRun = {};
+    mRun.lastShownMs = av_gettime_ms();
     mFirstPictureShown = false;
     mDeviceState = kDeviceClosed;
     mSyncStalls.init(panelInt(option::kStallMetricsVideoSyncStallThreshold));

@@ -53,7 +53,7 @@ private:
         std::optional<int32_t> serial;   // of the last picture
         std::optional<int64_t> lastPts;  // shown or not; none where some were left out
         int32_t size = 0;
-        int64_t lastShownMs = 0;
+        int64_t lastShownMs = 0;    // or of the start
         int64_t lastWatchedMs = 0;  // likewise, by watchedMs()
         bool isGapExcused = false;  // the next picture follows a start, a seek or radio mode
         std::optional<int64_t> windowLackedSinceMs;
@@ -73,8 +73,8 @@ private:
     std::atomic<bool> mTooFarOutOfSync{false};
     std::atomic<int32_t> mDroppedPictures{0};
     std::atomic<int64_t> mPts{-1};
-    std::atomic<float> mContainerFps{0}, mRenderFps{0};
-    std::atomic<int64_t> mWindowFoundTimeMs{0};  // wall clock
+    std::atomic<float> mContainerFps{0}, mRenderFps{-1};  // -1: not known yet
+    std::atomic<int64_t> mWindowFoundTimeMs{0};           // wall clock
 
     std::mutex mOffsetsMutex;
     std::string mOffsets;  // key::kAVPtsDiffList
