@@ -60,10 +60,7 @@ bool TesselDNS::useFixed(const std::vector<std::string>& texts, const char* symb
     if (ips.empty()) TESSEL_LOGW(mInstanceId, "ip list is empty");
     TesselURLInfo& url = mConfig->getURLInfo();
     // No others are wanted, so one that can be reached brings them all another attempt.
-    const auto wasReached = [&](const std::string& ip) {
-        const auto dead = mDead.find({ip, url.getPort()});
-        return dead != mDead.end() && dead->second;
-    };
+    const auto wasReached = [&](const std::string& ip) { return mDead.at({ip, url.getPort()}); };
     if (firstAlive(ips).empty() && std::ranges::any_of(ips, wasReached))
         for (const std::string& ip : ips) mDead.erase({ip, url.getPort()});
     const std::string ip = firstAlive(ips);
