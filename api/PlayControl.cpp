@@ -46,7 +46,7 @@ void PlayControl::play(int64_t timeMs) {
     if (!mPlayer.play.userPlayed) return doPlay(kReasonHostPlay, timeMs);
 
     if (hasFailed()) {
-        if (hasGivenUp()) mPlayer.play.position.nextSegment = 0;
+        if (mPlayer.retry->getRetryCount() == 0) mPlayer.play.nextSegment = 0;  // the player has given up
         mPlayer.retry->reset();
         return reopen("play", kReasonRetryReset);
     }
@@ -55,20 +55,16 @@ void PlayControl::play(int64_t timeMs) {
 
 void PlayControl::endFailedPlay() {
     if (!hasFailed() || mPlayer.next.data.empty()) return;
-    takeLastWordsOfEngine();
-    PlayState::Position position = mPlayer.play.position;
-    if (hasGivenUp()) position.nextSegment = 0;
-    if (!mPlayer.next.data.isSameStream(mPlayer.streamInfo())) position = {};
+    const bool isSame = mPlayer.next.data.isSameStream(mPlayer.streamInfo());
+    const int64_t lastRenderDts = isSame ? mPlayer.play.lastRenderDts : -1;
     stop("play");
-    mPlayer.play.position = position;
+    mPlayer.play.lastRenderDts = lastRenderDts;
 }
 
 bool PlayControl::hasFailed() const {
     return mPlayer.mediaPlayer->isIdle() || mPlayer.facts.status == OrvaneStatusError ||
            mPlayer.play.reopenOnResume;
 }
-
-bool PlayControl::hasGivenUp() const { return !mPlayer.play.paused && mPlayer.retry->getRetryCount() == 0; }
 
 void PlayControl::pause() {
     if (mPlayer.mediaPlayer->isIdle() || mPlayer.play.paused) return;
@@ -149,7 +145,10 @@ void PlayControl::reopen(const char* callApi, int32_t sessionReason, const std::
 void PlayControl::doPlay(int32_t sessionReason, int64_t timeMs) {
     const TesselScopeTimer timer(TesselScopeTimer::Unit::Us, TESSEL_LOG_INFO(mPlayer.id));
     const bool callByUser = sessionReason == kReasonHostPlay;
-    if (mPreparation.takeNextStream()) mPlayer.play.position = {};
+    if (mPreparation.takeNextStream()) {  // its pictures are others
+        mPlayer.play.lastRenderDts = -1;
+        mPlayer.play.nextSegment = 0;
+    }
     if (!mayOpen(callByUser, timeMs)) return;
 
     const int64_t processStartMs = TesselTime::currentTimeMs();
@@ -247,12 +246,11 @@ bool PlayControl::startEngine(bool callByUser, const PlayUrlBuilder::Request& re
     constexpr int32_t kPriority = TesselPlayerOnceConfig::kPriority;
     constexpr int32_t kPeerToPeer = 2;  // in the log, after 0 and 1 for a play without and with the proxy
     TesselPlayerOnceConfig& options = mPlayer.onceConfig;
-    PlayState::Position& position = mPlayer.play.position;
     if (const auto voice = mPlayer.state.voiceType)
         options.setIntOption(MEDIA_PLAYER_OPTION_TARGET_VOICE_TYPE, *voice, kPriority);
     if (const auto settings = mPlayer.settings();
-        settings->DroppingRepeatingDataEnabled == 1 && position.lastRenderDts != -1) {
-        options.setLongOption(MEDIA_PLAYER_OPTION_FRAME_DROPPING_TERMINATED_DTS, position.lastRenderDts,
+        settings->DroppingRepeatingDataEnabled == 1 && mPlayer.play.lastRenderDts != -1) {
+        options.setLongOption(MEDIA_PLAYER_OPTION_FRAME_DROPPING_TERMINATED_DTS, mPlayer.play.lastRenderDts,
                               kPriority);
         options.setLongOption(MEDIA_PLAYER_OPTION_FRAME_DROPPING_DTS_MAX_DIFF,
                               settings->DroppingRepeatingDataDTSMaxDiff, kPriority);
@@ -260,8 +258,8 @@ bool PlayControl::startEngine(bool callByUser, const PlayUrlBuilder::Request& re
 
     // What has been played isn't played again, unless the host has shifted the time since.
     const int32_t shiftSec = mPlayer.properties().getInt("SarnexKeySetTimeShift", 0);
-    if (std::exchange(position.timeShiftSec, shiftSec) != shiftSec) position.nextSegment = 0;
-    options.setDirectIntOption(kNextSegment.key(), position.nextSegment);
+    if (std::exchange(mPlayer.play.timeShiftSec, shiftSec) != shiftSec) mPlayer.play.nextSegment = 0;
+    options.setDirectIntOption(kNextSegment.key(), mPlayer.play.nextSegment);
 
     if (PlayerContext::globalMute) mPlayer.facts.play.mute = true;
     mPlayer.applyMute();
@@ -390,7 +388,7 @@ void PlayControl::doStop(bool callByUser, const char* callApi) {
 void PlayControl::takeLastWordsOfEngine() {
     const TesselMediaPlayer& engine = *mPlayer.mediaPlayer;
     if (mPlayer.session.showedFirstFrame) {  // a failed attempt leaves the times of the last good one
-        mPlayer.play.position.nextSegment = engine.getIntOption(kNextSegment, 0);
+        mPlayer.play.nextSegment = engine.getIntOption(kNextSegment, 0);
         mPlayer.play.lastVideoRenderTimeMs =
             engine.getLongOption(MEDIA_PLAYER_OPTION_LAST_VIDEO_RENDER_TIME, -1);
         mPlayer.play.lastAudioRenderTimeMs =

@@ -38,7 +38,6 @@ public:
 
 private:
     bool hasFailed() const;
-    bool hasGivenUp() const;  // where it has failed
     void resume();
     void doPlay(int32_t sessionReason, int64_t timeMs);
     bool mayOpen(bool callByUser, int64_t timeMs);

@@ -108,13 +108,6 @@ struct PlayState {
         OrvaneResolutionSwitchMethod method;
     };
 
-    // How far the stream has been shown.
-    struct Position {
-        int64_t lastRenderDts = -1;
-        int32_t timeShiftSec = 0;
-        int32_t nextSegment = 0;  // of the time shift's playlist; 0: any
-    };
-
     std::string vvSessionId;
     bool userPlayed = false;  // nothing is opened without it
     bool wasRefused = false;  // there was nothing to play
@@ -140,7 +133,9 @@ struct PlayState {
     module::TesselFormat formatBeforeAudioOnly = module::TesselFormat::NONE;
     std::optional<float> savedCatchupSpeed;  // while a poor network holds the speed at 1
     bool skipsLoudnessBalance = false;       // while the sound is that of a call between publishers
-    Position position;
+    int64_t lastRenderDts = -1;
+    int32_t timeShiftSec = 0;
+    int32_t nextSegment = 0;            // of the time shift's playlist; 0: any
     int64_t lastVideoRenderTimeMs = 0;  // of the engine that was stopped last
     int64_t lastAudioRenderTimeMs = 0;
 };
