@@ -2,7 +2,6 @@
 
 #include "api/include/OrvaneFrames.h"
 #include "core/base/TesselLogLine.h"
-#include "platform/library_call.h"
 
 namespace tesselplayer::module {
 
@@ -32,8 +31,7 @@ void WinCallbackRender::onVideoFrame(void* render, const nimbrel::qxplayer::QxVi
     frame.bufferLength = static_cast<uint64_t>(picture.stride) * picture.height;
     // Only lent, which saves a copy of every picture: the frame would delete the pixels.
     frame.buffer = const_cast<uint8_t*>(picture.pixels);
-    // The observer is the host's own, and its static objects go while the process ends.
-    if (const platform::LibraryCall call; call) receiver->observer->onRenderVideoFrame(nullptr, frame);
+    receiver->observer->onRenderVideoFrame(nullptr, frame);
     frame.buffer = nullptr;
 }
 

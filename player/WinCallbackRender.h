@@ -10,7 +10,7 @@
 
 namespace tesselplayer::module {
 
-// Any thread. The frames arrive on the engine's video thread, with no lock of ours held.
+// Any thread. The frames arrive on the engine's video thread, under the lock of its window.
 class WinCallbackRender {
 public:
     struct Receiver {
