@@ -414,8 +414,7 @@ void PlayControl::reportRenderStallAcrossRestart() {
     if (mPlayer.settings()->EnableRenderStall != 1) return;
     const int64_t nowMs = TesselTime::currentTimeMs();
     for (const bool isVideo : {false, true}) {
-        const int64_t lastMs =
-            isVideo ? mPlayer.play.lastVideoRenderTimeMs : mPlayer.play.lastAudioRenderTimeMs;
+        const int64_t lastMs = mPlayer.play.missingSinceMs(isVideo);
         const int64_t stallMs = mPlayer.lockReport()->play.waitedBetween(lastMs, nowMs);
         if (lastMs > 0) mPlayer.logger().onRenderStall(stallMs, 0, isVideo, false);
     }

@@ -138,6 +138,13 @@ struct PlayState {
     int32_t nextSegment = 0;            // of the time shift's playlist; 0: any
     int64_t lastVideoRenderTimeMs = 0;  // of the engine that was stopped last
     int64_t lastAudioRenderTimeMs = 0;
+    // 0 or less without the track. It may have paused long before, while the other one played.
+    int64_t missingSinceMs(bool isVideo) const {
+        constexpr int64_t kLongPauseMs = 3000;
+        const int64_t own = isVideo ? lastVideoRenderTimeMs : lastAudioRenderTimeMs;
+        const int64_t other = isVideo ? lastAudioRenderTimeMs : lastVideoRenderTimeMs;
+        return own > 0 && other - own >= kLongPauseMs ? other : own;
+    }
 };
 
 // One opening of the stream, with one engine.

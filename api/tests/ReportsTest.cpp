@@ -206,6 +206,31 @@ TEST_F(Reports, CountNoTimeInWhichNobodyWaited) {
     }
 }
 
+TEST_F(Reports, ATrackThatHadPausedWasNotMissingUntilTheNextConnection) {
+    constexpr int kPausedMs = 4000;
+    const struct {
+        const char* name;
+        std::function<void()> pause;
+    } cases[] = {
+        {"the host wants no pictures", [this] { player->enableVideoRender(false); }},
+        {"the microphone is off", [this] { origin.setMissingTrack(test::FlvTag::kAudio); }},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        playSample();
+        ASSERT_TRUE(await({"event first_frame", "audio"}));
+        c.pause();
+        std::this_thread::sleep_for(std::chrono::milliseconds(kPausedMs));
+        origin.setMissingTrack(0);
+        origin.dropClients();
+        ASSERT_TRUE(await({"stall start", "stall end"}));
+        const Json end = stopAndReport();
+        EXPECT_NEAR(end.getLong("video_render_stall_time"), end.getLong("audio_render_stall_time"),
+                    kPausedMs / 2);
+        player->enableVideoRender(true);
+    }
+}
+
 TEST_F(Reports, TheFirstPictureCameAfterTheTimeThatTheHostWaited) {
     constexpr int kIdleMs = 500;
     config.retryMaxCount = 0;
