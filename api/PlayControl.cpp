@@ -413,9 +413,13 @@ void PlayControl::reportRenderStallAcrossRestart() {
     if (!mPlayer.session.stalls.isStalling && !mPlayer.play.isRetrying) return;
     if (mPlayer.settings()->EnableRenderStall != 1) return;
     const int64_t nowMs = TesselTime::currentTimeMs();
+    const int64_t soundMs =
+        mPlayer.mediaPlayer->getLongOption(MEDIA_PLAYER_OPTION_AUDIO_REND_FIRST_FRAME_TIME, 0);
     for (const bool isVideo : {false, true}) {
         const int64_t lastMs = mPlayer.play.missingSinceMs(isVideo);
-        const int64_t stallMs = mPlayer.lockReport()->play.waitedBetween(lastMs, nowMs);
+        // Many a server begins between two key frames, and the sound plays until the next.
+        const int64_t endMs = !isVideo && soundMs > lastMs ? soundMs : nowMs;
+        const int64_t stallMs = mPlayer.lockReport()->play.waitedBetween(lastMs, endMs);
         if (lastMs > 0) mPlayer.logger().onRenderStall(stallMs, 0, isVideo, false);
     }
 }

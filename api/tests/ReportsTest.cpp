@@ -231,6 +231,21 @@ TEST_F(Reports, ATrackThatHadPausedWasNotMissingUntilTheNextConnection) {
     }
 }
 
+TEST_F(Reports, SoundIsBackBeforeThePictureThatANewConnectionWaitsFor) {
+    constexpr int kAloneMs = 1500;
+    playSample();
+    ASSERT_TRUE(await({"event first_frame", "audio"}));
+    origin.setEdit(
+        [](const test::FlvTag& tag) { return tag.type != test::FlvTag::kVideo || tag.isConfiguration(); });
+    origin.dropClients();
+    ASSERT_TRUE(await({"stall start", "audio"}));
+    std::this_thread::sleep_for(std::chrono::milliseconds(kAloneMs));
+    origin.setEdit([](const test::FlvTag&) { return true; });
+    ASSERT_TRUE(await({"stall end"}));
+    const Json end = stopAndReport();
+    EXPECT_LT(end.getLong("audio_render_stall_time"), end.getLong("video_render_stall_time") - kAloneMs / 2);
+}
+
 TEST_F(Reports, TheFirstPictureCameAfterTheTimeThatTheHostWaited) {
     constexpr int kIdleMs = 500;
     config.retryMaxCount = 0;
