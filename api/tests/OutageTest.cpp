@@ -126,8 +126,8 @@ const OutageCase kOutages[] = {
      {{"audio", stall},
       {"stall start",
        [](Outage& o) {
-           goOn(o);
            o.player->switchResolution(OrvaneResolutionSD, OrvaneResolutionSwitchMethodReplay);
+           goOn(o);  // only now, lest the old connection end the stall
        }},
       {"stall end", stop}},
      {},
