@@ -191,5 +191,23 @@ TEST_F(AudioOutletOnServer, KeepsTheTimeUntilThereIsASink) {
     EXPECT_TRUE(awaitDevice(2));
 }
 
+// As soon after the opening as that, the sink may still have silence ahead, which is being passed.
+TEST_F(AudioOutletOnServer, GoesOnAfterAPauseInWhichTheServerWasStartedAgain) {
+    constexpr char kLoadSink[] = "load-module module-null-sink";
+    server.tell(kLoadSink);
+    TestAudioPipeline pipeline;
+    pipeline.script.usesSdl = true;
+    pipeline.start();
+    pipeline.play(3000);
+    ASSERT_TRUE(pipeline.events->awaitMessage(MessageKind::kAudioRenderStart));
+    pipeline.tell(AVCtlPack0(pack::kPause));
+    ASSERT_TRUE(pipeline.events->awaitMessage(MessageKind::kPaused));
+    server.stop();
+    server.start();
+    server.tell(kLoadSink);
+    pipeline.tell(AVCtlPack0(pack::kResume));
+    EXPECT_TRUE(pipeline.events->await([](auto& log) { return log.count(MessageKind::kDeviceOpened) == 2; }));
+}
+
 }  // namespace
 }  // namespace com::zq::qxm::test

@@ -171,8 +171,9 @@ void PulseStream::updateDelay() {
 }
 
 int64_t PulseStream::queuedNs() const {
-    const pa_timing_info& timing = *pa_stream_get_timing_info(mStream);
-    const int64_t bytes = std::max<int64_t>(timing.write_index - timing.read_index, 0);
+    const pa_timing_info* timing = pa_stream_get_timing_info(mStream);
+    if (!timing) return 0;  // the stream has failed, or the server's last answer was an error
+    const int64_t bytes = std::max<int64_t>(timing->write_index - timing->read_index, 0);
     return static_cast<int64_t>(pa_bytes_to_usec(static_cast<uint64_t>(bytes), &mFormat)) * kNsPerUs;
 }
 
