@@ -1,4 +1,5 @@
 // The audio outlet on a PulseAudio server of the test's own.
+#include <SDL.h>
 #include <gmock/gmock.h>
 #include <sys/socket.h>
 #include <sys/un.h>
@@ -34,6 +35,7 @@ public:
             std::this_thread::sleep_for(std::chrono::milliseconds(5));
     }
     void stop() { mProcess.reset(); }
+    void hang() const { mProcess->halt(); }
 
     // A line of PulseAudio's command language, which has been carried out when this returns.
     void tell(std::string command) const {
@@ -62,8 +64,13 @@ protected:
     AudioOutletOnServer() {
         unsetenv("SDL_AUDIODRIVER");
         setenv("PULSE_SERVER", server.address().c_str(), 1);
+        format.freq = 48000;
+        format.format = AUDIO_S16SYS;
+        format.channels = 2;
+        format.samples = 2048;
     }
 
+    SDL_AudioSpec format{};
     SoundServer server;
 };
 
@@ -150,11 +157,6 @@ TEST_F(AudioOutletOnServer, PlaysOnWhileTheSinkHasSilenceAhead) {
 
 TEST_F(AudioOutletOnServer, GivesTheServerEnoughForABusyMoment) {
     server.tell("load-module module-null-sink norewinds=1");  // has little silence ahead
-    SDL_AudioSpec format{};
-    format.freq = 48000;
-    format.format = AUDIO_S16SYS;
-    format.channels = 2;
-    format.samples = 2048;
     SDLAudioDevice device;
     ASSERT_EQ(device.openOnServer(format), PulseStream::kPlays);
     int64_t longestNs = 0;
@@ -207,6 +209,22 @@ TEST_F(AudioOutletOnServer, GoesOnAfterAPauseInWhichTheServerWasStartedAgain) {
     server.tell(kLoadSink);
     pipeline.tell(AVCtlPack0(pack::kResume));
     EXPECT_TRUE(pipeline.events->await([](auto& log) { return log.count(MessageKind::kDeviceOpened) == 2; }));
+}
+
+TEST_F(AudioOutletOnServer, OneThatHasNeverAnsweredLeavesTheSoundToSdlWhenItGoes) {
+    std::ofstream(server.path("asound.conf")) << "pcm.null { type null }";
+    setenv("ALSA_CONFIG_PATH", server.path("asound.conf").c_str(), 1);
+    setenv("AUDIODEV", "null", 1);
+    server.tell("load-module module-null-sink");
+    server.hang();
+    // An attempt may go on in the background for a moment. The second waits for the first to end.
+    for (int i = 0; i < 2; ++i) EXPECT_FALSE(SDLAudioManager::instance().open(format));
+    server.stop();
+    SDLAudioManager::Device device;  // which a busy machine may take too long to open
+    for (int i = 0; i < 10 && !device; ++i) device = SDLAudioManager::instance().open(format);
+    ASSERT_TRUE(device);
+    SDLAudioManager::instance().close(device);
+    while (SDL_WasInit(SDL_INIT_AUDIO)) std::this_thread::sleep_for(std::chrono::milliseconds(5));
 }
 
 }  // namespace

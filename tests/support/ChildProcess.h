@@ -31,6 +31,8 @@ public:
     ChildProcess(const ChildProcess&) = delete;
     ChildProcess& operator=(const ChildProcess&) = delete;
 
+    void halt() const { kill(mId, SIGSTOP); }  // it lives on, but does nothing
+
     // Its exit status when it ends by itself, or the negative number of the signal that ended it.
     int wait() {
         int status = 0;

@@ -59,7 +59,7 @@ PulseStream::State PulseStream::open(const SDL_AudioSpec& format) {
     }
     if (!mOpened.try_acquire_for(kLongestOpening)) {
         SDL_SetError("the sound server doesn't answer");
-        return kNoDevice;
+        return kOpening;
     }
     if (mState != kPlays) SDL_SetError("the sound server: %s", pa_strerror(pa_context_errno(mContext)));
     return mState;

@@ -29,7 +29,7 @@ public:
     PulseStream(const PulseStream&) = delete;
     PulseStream& operator=(const PulseStream&) = delete;
 
-    // Once. Without a server it fails at once; one that doesn't answer counts as having no device after 2 s.
+    // Once. Without a server it fails at once; where one doesn't answer it gives up after 2 s, still opening.
     // SDL_GetError() says why.
     State open(const SDL_AudioSpec& format);
 

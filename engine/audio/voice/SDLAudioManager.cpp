@@ -135,6 +135,7 @@ void SDLAudioManager::openNow(Opening& opening) {
 bool SDLAudioManager::openDevice(SDLAudioDevice& device, const SDL_AudioSpec& desired) {
     if (const std::string driver = platform::sdlAudioDriver(); driver.empty() || driver == "pulseaudio") {
         const PulseStream::State state = device.openOnServer(desired);
+        if (state == PulseStream::kOpening) return false;  // it may go without ever answering
         mHasServer |= state != PulseStream::kNoServer;
         if (mHasServer) return state == PulseStream::kPlays;
     }

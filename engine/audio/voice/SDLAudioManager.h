@@ -52,7 +52,7 @@ private:
     std::map<Device, int> mUsers;  // how many each open device has
     int mClosingDevices = 0;
 
-    bool mHasServer = false;  // of PulseAudio; belongs to what runs alone
+    bool mHasServer = false;  // one of PulseAudio has answered; belongs to what runs alone
 };
 
 }  // namespace com::zq::qxm::player
