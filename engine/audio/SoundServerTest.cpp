@@ -1,9 +1,12 @@
 // The audio outlet on a PulseAudio server of the test's own.
 #include <SDL.h>
+#include <dlfcn.h>
 #include <gmock/gmock.h>
+#include <pthread.h>
 #include <sys/socket.h>
 #include <sys/un.h>
 
+#include <cerrno>
 #include <fstream>
 #include <optional>
 #include <thread>
@@ -11,6 +14,20 @@
 #include "engine/audio/TestAudioPipeline.h"
 #include "tests/support/ChildProcess.h"
 #include "tests/support/TemporaryFolder.h"
+
+static std::atomic<bool> refusesThreads = false;
+
+// In place of the system's, for every library of the process.
+extern "C" [[gnu::visibility("default")]] int pthread_create(pthread_t* thread,
+                                                             const pthread_attr_t* attributes,
+                                                             void* (*function)(void*),
+                                                             void* argument) noexcept {
+    static const auto create =
+        reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
+    if (!refusesThreads) return create(thread, attributes, function, argument);
+    *thread = static_cast<pthread_t>(-1);  // undefined, as the system leaves it
+    return EAGAIN;
+}
 
 namespace com::zq::qxm::test {
 namespace {
@@ -165,6 +182,12 @@ TEST_F(AudioOutletOnServer, GivesTheServerEnoughForABusyMoment) {
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
     EXPECT_GE(longestNs, 100'000'000);
+}
+
+TEST_F(AudioOutletOnServer, HasNoDeviceWhileTheSystemRefusesAThread) {
+    refusesThreads = true;
+    EXPECT_EQ(SDLAudioDevice().openOnServer(format), PulseStream::kOpening);
+    refusesThreads = false;
 }
 
 TEST_F(AudioOutletOnServer, KeepsTheTimeUntilThereIsASink) {

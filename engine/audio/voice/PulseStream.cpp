@@ -3,8 +3,11 @@
 #include <SDL_error.h>
 
 #include <chrono>
+#include <csignal>
+#include <system_error>
 #include <utility>
 
+#include "platform/thread.h"
 #include "runtime/kit/Time.h"
 
 namespace com::zq::qxm::player {
@@ -33,13 +36,14 @@ pa_sample_format_t toPulseFormat(SDL_AudioFormat format) {
 
 PulseStream::~PulseStream() {
     if (!mLoop) return;
-    pa_threaded_mainloop_stop(mLoop);
+    pa_mainloop_quit(mLoop, 0);
+    if (mThread.joinable()) mThread.join();
     if (mStream) pa_stream_unref(mStream);
     if (mContext) {
         pa_context_disconnect(mContext);
         pa_context_unref(mContext);
     }
-    pa_threaded_mainloop_free(mLoop);
+    pa_mainloop_free(mLoop);
 }
 
 PulseStream::State PulseStream::open(const SDL_AudioSpec& format) {
@@ -47,15 +51,18 @@ PulseStream::State PulseStream::open(const SDL_AudioSpec& format) {
     mFormat = {toPulseFormat(format.format), static_cast<uint32_t>(format.freq), format.channels};
     mBuffer = {kByServer, format.size, kByServer, kByServer, kByServer};
 
-    mLoop = pa_threaded_mainloop_new();
-    if (mLoop) pa_threaded_mainloop_set_name(mLoop, "sound");
-    if (mLoop) mContext = pa_context_new(pa_threaded_mainloop_get_api(mLoop), nullptr);
+    mLoop = pa_mainloop_new();
+    if (mLoop) mContext = pa_context_new(pa_mainloop_get_api(mLoop), nullptr);
     if (!mContext) return kNoServer;
     pa_context_set_state_callback(
         mContext, [](pa_context*, void* self) { static_cast<PulseStream*>(self)->onContextState(); }, this);
-    if (pa_context_connect(mContext, nullptr, PA_CONTEXT_NOFLAGS, nullptr) < 0 ||
-        pa_threaded_mainloop_start(mLoop) < 0) {
-        enter(kNoServer);
+    if (pa_context_connect(mContext, nullptr, PA_CONTEXT_NOFLAGS, nullptr) < 0) enter(kNoServer);
+    // libpulse's own threads are joined even where the system has refused them.
+    try {
+        mThread = std::thread([this] { run(); });
+    } catch (const std::system_error& error) {
+        SDL_SetError("no thread for the sound: %s", error.what());
+        return kOpening;
     }
     if (!mOpened.try_acquire_for(kLongestOpening)) {
         SDL_SetError("the sound server doesn't answer");
@@ -63,6 +70,15 @@ PulseStream::State PulseStream::open(const SDL_AudioSpec& format) {
     }
     if (mState != kPlays) SDL_SetError("the sound server: %s", pa_strerror(pa_context_errno(mContext)));
     return mState;
+}
+
+void PulseStream::run() {
+    sigset_t signals;  // are the host's, but for the one by which a sandbox answers a call
+    sigfillset(&signals);
+    sigdelset(&signals, SIGSYS);
+    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+    platform::setCurrentThreadName("sound");
+    pa_mainloop_run(mLoop, nullptr);
 }
 
 // A server that hangs doesn't ask for more when all that it has got has been heard.

@@ -8,6 +8,7 @@
 #include <atomic>
 #include <semaphore>
 #include <span>
+#include <thread>
 
 namespace com::zq::qxm::player {
 
@@ -29,8 +30,8 @@ public:
     PulseStream(const PulseStream&) = delete;
     PulseStream& operator=(const PulseStream&) = delete;
 
-    // Once. Without a server it fails at once; where one doesn't answer it gives up after 2 s, still opening.
-    // SDL_GetError() says why.
+    // Once. Without a server it fails at once. kOpening tells that none has answered within 2 s, or that
+    // there was no thread to ask with. SDL_GetError() says why.
     State open(const SDL_AudioSpec& format);
 
     bool isLost() const;      // also while the server hangs
@@ -38,6 +39,7 @@ public:
 
 private:
     // The stream's thread.
+    void run();
     void onContextState();
     void connect();
     void onMoved();
@@ -52,7 +54,8 @@ private:
     Listener& mListener;
     pa_sample_spec mFormat{};
     pa_buffer_attr mBuffer{};
-    pa_threaded_mainloop* mLoop = nullptr;
+    pa_mainloop* mLoop = nullptr;
+    std::thread mThread;
     pa_context* mContext = nullptr;
     pa_stream* mStream = nullptr;
     int64_t mTimingAskedNs = 0;
