@@ -190,6 +190,16 @@ TEST_F(AudioOutletOnServer, HasNoDeviceWhileTheSystemRefusesAThread) {
     refusesThreads = false;
 }
 
+TEST_F(AudioOutletOnServer, IsAskedForNoMoreChannelsThanItKnows) {
+    server.tell("load-module module-null-sink");
+    TestAudioPipeline pipeline;
+    pipeline.script.usesSdl = true;
+    pipeline.tone.format = {AV_SAMPLE_FMT_S16, 48000, 33};
+    pipeline.start();
+    pipeline.play(10);
+    EXPECT_EQ(pipeline.finish().count(MessageKind::kOpenDeviceFail), 1);
+}
+
 TEST_F(AudioOutletOnServer, KeepsTheTimeUntilThereIsASink) {
     constexpr char kLoadSink[] = "load-module module-null-sink";
     TestAudioPipeline pipeline;

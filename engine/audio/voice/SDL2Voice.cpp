@@ -16,6 +16,7 @@ namespace {
 
 constexpr char kLogFile[] = "sdl2_voice";
 
+constexpr int32_t kMostChannels = PA_CHANNELS_MAX;  // libpulse ends the process over more
 constexpr int32_t kDefaultBlocks = 10, kMinBlocks = 3;
 constexpr auto kMaxWaitForRoom = std::chrono::seconds(1);
 constexpr int64_t kNsPerMs = 1'000'000;
@@ -72,7 +73,7 @@ int32_t SDL2Voice::open() {
         AV_NODE_ERROR("SDLVoice advised audio format %d is not supported!", mFormat.sampleFormat);
         return -1;
     }
-    if (mFormat.channels > UINT8_MAX) {
+    if (mFormat.channels > kMostChannels) {
         AV_NODE_ERROR("SDLVoice advised channel count %d is not supported!", mFormat.channels);
         return -1;
     }
