@@ -1,6 +1,7 @@
 #include "platform/private_file.h"
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -15,6 +16,12 @@ namespace platform {
 namespace {
 
 constexpr mode_t kFileMode = S_IRUSR | S_IWUSR;
+
+// The host may change its directory later.
+std::string absolute(const std::string& path) {
+    std::error_code error;
+    return std::filesystem::absolute(path, error);
+}
 
 // The directory may be one that others can write to, so a link in the file's place is refused.
 int openPrivate(const std::string& path, int flags) {
@@ -32,6 +39,9 @@ void makePrivateDirectories(const std::string& path) {
     for (const auto& name : std::filesystem::path(path)) mkdir((directory /= name).c_str(), S_IRWXU);
 }
 
+RollingFile::RollingFile(const std::string& path, const std::string& fullPath, off_t limit)
+    : mPath(absolute(path)), mFullPath(absolute(fullPath)), mLimit(limit) {}
+
 bool RollingFile::open() {
     if (mDescriptor < 0) mDescriptor = openPrivate(mPath, O_APPEND);
     return mDescriptor >= 0;
@@ -41,22 +51,35 @@ void RollingFile::close() {
     if (mDescriptor >= 0) ::close(std::exchange(mDescriptor, -1));
 }
 
+bool RollingFile::isElsewhere() const {
+    struct stat opened, named;
+    if (mDescriptor < 0 || fstat(mDescriptor, &opened) != 0) return false;
+    if (stat(mPath.c_str(), &named) != 0) return errno == ENOENT;
+    return named.st_ino != opened.st_ino || named.st_dev != opened.st_dev;
+}
+
 bool RollingFile::append(std::string_view record) {
     const auto length = static_cast<off_t>(record.size());
+    if (isElsewhere()) close();
     if (!open()) return false;
-    if (lseek(mDescriptor, 0, SEEK_END) + length > mLimit) {
-        close();  // another process may have begun the next file already
-        if (!open()) return false;
-        if (lseek(mDescriptor, 0, SEEK_END) + length > mLimit && !(moveTo(mFullPath) && open())) return false;
-    }
+    const bool isFull = lseek(mDescriptor, 0, SEEK_END) + length > mLimit;
+    if (isFull && !(rollOver() && open())) return false;
     const ssize_t written = write(mDescriptor, record.data(), record.size());
     if (written == length) return true;
     if (written > 0 && ftruncate(mDescriptor, lseek(mDescriptor, 0, SEEK_CUR) - written) == 0) errno = ENOSPC;
     return false;
 }
 
-bool RollingFile::moveTo(const std::string& path) {
+// Another process may find the same file full, and would rename the next one over it.
+bool RollingFile::rollOver() {
+    flock(mDescriptor, LOCK_EX);
+    const bool isDone = isElsewhere() || moveTo(mFullPath);
+    flock(mDescriptor, LOCK_UN);  // a child that is just being forked has the descriptor, too
     close();
+    return isDone;
+}
+
+bool RollingFile::moveTo(const std::string& path) const {
     return std::rename(mPath.c_str(), path.c_str()) == 0;
 }
 

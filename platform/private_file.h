@@ -11,13 +11,12 @@ namespace platform {
 void makePrivateDirectories(const std::string& path);  // those that are missing, with mode 0700
 
 // Grows at its end, and never beyond a limit: a full file is renamed, over the one that was full before.
-// Several processes may write to it. One thread at a time.
+// Several processes may write to it, and move it away. One thread at a time.
 class RollingFile {
 public:
     static constexpr off_t kDefaultLimit = 16 << 20;
 
-    RollingFile(std::string path, std::string fullPath, off_t limit = kDefaultLimit)
-        : mPath(std::move(path)), mFullPath(std::move(fullPath)), mLimit(limit) {}
+    RollingFile(const std::string& path, const std::string& fullPath, off_t limit = kDefaultLimit);
     ~RollingFile() { close(); }
     RollingFile(const RollingFile&) = delete;
     RollingFile& operator=(const RollingFile&) = delete;
@@ -25,12 +24,14 @@ public:
     const std::string& path() const { return mPath; }
 
     // These leave the reason of a failure in errno.
-    bool open();                           // with its directory; append does it when needed
-    bool append(std::string_view record);  // in one write, whole or not at all
-    bool moveTo(const std::string& path);  // the next record begins a new file
+    bool open();                                 // with its directory; append does it when needed
+    bool append(std::string_view record);        // in one write, whole or not at all
+    bool moveTo(const std::string& path) const;  // the next record begins a new file; any thread
 
 private:
     void close();
+    bool isElsewhere() const;  // the open file has been moved or deleted
+    bool rollOver();
 
     const std::string mPath;
     const std::string mFullPath;

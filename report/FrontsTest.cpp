@@ -4,7 +4,9 @@
 
 #include <filesystem>
 #include <future>
+#include <latch>
 #include <set>
+#include <thread>
 
 #include "core/base/Quillon.h"
 #include "platform/private_file.h"
@@ -105,6 +107,38 @@ TEST(RollingFile, KeepsOneFullFile) {
     for (const char* record : {"aa", "bb", "cc", "dd", "e"}) EXPECT_TRUE(file.append(record));
     EXPECT_EQ(readSmallFile(folder.path() / "old"), "ccdd");
     EXPECT_EQ(readSmallFile(folder.path() / "new"), "e");
+}
+
+TEST(RollingFile, BeginsAnewWhenACollectorHasTakenTheFile) {
+    const test::TemporaryFolder folder;
+    const fs::path path = folder.path() / "new";
+    platform::RollingFile file(path, folder.path() / "old");
+    EXPECT_TRUE(file.append("a"));
+    fs::rename(path, folder.path() / "taken");
+    EXPECT_TRUE(file.append("b"));
+    EXPECT_EQ(readSmallFile(path), "b");
+    fs::remove(path);
+    EXPECT_TRUE(file.append("c"));
+    EXPECT_EQ(readSmallFile(path), "c");
+}
+
+TEST(RollingFile, LosesNothingWhenSeveralFindItFull) {
+    constexpr int kWriters = 4, kRecords = 30, kRounds = 100;
+    for (int round = 0; round < kRounds; ++round) {
+        const test::TemporaryFolder folder;
+        std::latch start(kWriters);
+        std::vector<std::jthread> writers;
+        for (int i = 0; i < kWriters; ++i)
+            writers.emplace_back([&] {
+                platform::RollingFile file(folder.path() / "new", folder.path() / "old",
+                                           kWriters * kRecords * 2 / 3);
+                start.arrive_and_wait();
+                for (int n = 0; n < kRecords; ++n) EXPECT_TRUE(file.append("x"));
+            });
+        writers.clear();
+        ASSERT_EQ((readSmallFile(folder.path() / "new") + readSmallFile(folder.path() / "old")).size(),
+                  size_t{kWriters * kRecords});
+    }
 }
 
 TEST(RecordQueue, DropsTheOldestWhileDeliveryHangs) {
