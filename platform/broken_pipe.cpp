@@ -15,10 +15,12 @@ BrokenPipeGuard::BrokenPipeGuard() {
 
 BrokenPipeGuard::~BrokenPipeGuard() {
     if (mWasBlocked) return;
+    const int error = errno;  // of the write
     const timespec noWait{};
     while (sigtimedwait(&mSignal, nullptr, &noWait) < 0 && errno == EINTR) {
     }
     pthread_sigmask(SIG_UNBLOCK, &mSignal, nullptr);
+    errno = error;
 }
 
 }  // namespace platform

@@ -11,6 +11,8 @@
 #include <fstream>
 #include <utility>
 
+#include "platform/broken_pipe.h"
+
 namespace platform {
 
 namespace {
@@ -23,12 +25,21 @@ std::string absolute(const std::string& path) {
     return std::filesystem::absolute(path, error);
 }
 
-// The directory may be one that others can write to, so a link in the file's place is refused.
+// The directory may be one that others can write to. So a link in the file's place is refused, as is a file
+// or a pipe that another user has put there. A pipe without a reader fails at once.
 int openPrivate(const std::string& path, int flags) {
     makePrivateDirectories(std::filesystem::path(path).parent_path());
     const int descriptor =
-        ::open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | O_NOFOLLOW | flags, kFileMode);
-    if (descriptor >= 0) fchmod(descriptor, kFileMode);
+        ::open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK | flags, kFileMode);
+    if (descriptor < 0) return -1;
+    struct stat file;
+    if (fstat(descriptor, &file) != 0 || file.st_uid != geteuid()) {
+        ::close(descriptor);
+        errno = EPERM;
+        return -1;
+    }
+    if (S_ISREG(file.st_mode)) fchmod(descriptor, kFileMode);
+    fcntl(descriptor, F_SETFL, flags);  // from now on it may block
     return descriptor;
 }
 
@@ -59,6 +70,7 @@ bool RollingFile::isElsewhere() const {
 }
 
 bool RollingFile::append(std::string_view record) {
+    const BrokenPipeGuard guard;
     const auto length = static_cast<off_t>(record.size());
     if (isElsewhere()) close();
     if (!open()) return false;
@@ -90,9 +102,10 @@ std::string readSmallFile(const std::string& path) {
 }
 
 bool writeSmallFile(const std::string& path, std::string_view content) {
-    const int descriptor = openPrivate(path, O_TRUNC);
+    const int descriptor = openPrivate(path, 0);
     if (descriptor < 0) return false;
     const bool isWhole =
+        ftruncate(descriptor, 0) == 0 &&  // not before it is known whose it is
         write(descriptor, content.data(), content.size()) == static_cast<ssize_t>(content.size());
     return ::close(descriptor) == 0 && isWhole;
 }

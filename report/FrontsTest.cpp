@@ -1,8 +1,11 @@
 // Every test runs in a process of its own.
+#include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 
 #include <filesystem>
+#include <fstream>
 #include <future>
 #include <latch>
 #include <set>
@@ -139,6 +142,27 @@ TEST(RollingFile, LosesNothingWhenSeveralFindItFull) {
         ASSERT_EQ((readSmallFile(folder.path() / "new") + readSmallFile(folder.path() / "old")).size(),
                   size_t{kWriters * kRecords});
     }
+}
+
+TEST(RollingFile, IsNeverAnothersAndMayBeAPipe) {
+    const test::TemporaryFolder folder;
+    const fs::path path = folder.path() / "new";
+    platform::RollingFile file(path, folder.path() / "old");
+    std::ofstream(path) << "theirs";
+    if (chown(path.c_str(), getuid() + 1, -1) == 0) {  // only root may give a file away
+        EXPECT_FALSE(file.append("a"));
+        EXPECT_EQ(readSmallFile(path), "theirs");
+    }
+    fs::remove(path);
+
+    ASSERT_EQ(mkfifo(path.c_str(), S_IRUSR | S_IWUSR), 0);
+    EXPECT_FALSE(file.append("a"));
+    const int reader = open(path.c_str(), O_RDONLY | O_NONBLOCK);
+    EXPECT_TRUE(file.append("b"));
+    char text[2];
+    EXPECT_EQ(read(reader, text, sizeof text), 1);
+    close(reader);
+    EXPECT_FALSE(file.append("c"));
 }
 
 TEST(RecordQueue, DropsTheOldestWhileDeliveryHangs) {
