@@ -21,6 +21,7 @@
 #include "module/stream/TesselSecrets.h"
 #include "platform/library_call.h"
 #include "platform/private_file.h"
+#include "platform/shared_wait.h"
 #include "platform/thread.h"
 #include "report/Tallyx.h"
 #include "runtime/kit/LogSink.h"
@@ -195,6 +196,7 @@ void Orvane::setDesktopConfig(const OrvaneDesktopConfig& config) {
 }
 
 void Orvane::cleanDesktopConfig() {
+    const platform::SharedWait together;
     Tallyx::uninit();
     Quillon::getInstance().uninit();
 }

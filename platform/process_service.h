@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "platform/library_call.h"
+#include "platform/shared_wait.h"
 
 namespace platform {
 
@@ -13,7 +14,7 @@ template <class Service>
 class ProcessService {
 public:
     static void start(std::shared_ptr<Service> service) {
-        [[maybe_unused]] static const bool once = (runBeforeExit(stop), true);
+        [[maybe_unused]] static const bool once = (runBeforeExit(stopAtExit), true);
         exchange(std::move(service));
     }
     static void stop() { exchange(nullptr); }  // the last user destroys it
@@ -24,6 +25,11 @@ public:
     }
 
 private:
+    static void stopAtExit() {
+        SharedWait::untilExit();
+        stop();
+    }
+
     struct Slot {
         std::mutex mutex;
         std::shared_ptr<Service> service;

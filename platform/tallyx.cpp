@@ -15,6 +15,7 @@ namespace tallyx {
 namespace {
 
 using platform::RecordQueue;
+using platform::RollingFile;
 
 std::string jsonText(const std::string& text) {
     std::string json = "\"";
@@ -56,9 +57,11 @@ int64_t findDeviceId(const std::string& path) {
 class EventFile {
 public:
     EventFile(const Settings& settings, int64_t deviceId)
-        : mFile(settings.dbDir + "/events.jsonl", settings.dbDir + "/events.1.jsonl"),
-          mQueue(
-              "Tallyx", [this](RecordQueue::Records& events, const auto&) { return write(events); },
+        : mQueue(
+              "Tallyx",
+              [file = std::make_shared<RollingFile>(settings.dbDir + "/events.jsonl",
+                                                    settings.dbDir + "/events.1.jsonl")](
+                  RecordQueue::Records& events, const auto&) { return write(*file, events); },
               settings.log) {
         mHeader = "{\"device_id\":" + jsonText(std::to_string(deviceId));
         for (const auto& [key, value] : settings.header)
@@ -75,15 +78,14 @@ public:
     void flush() { mQueue.flush(); }
 
 private:
-    std::string write(RecordQueue::Records& events) {
+    static std::string write(RollingFile& file, RecordQueue::Records& events) {
         for (; !events.empty(); events.pop_front())
-            if (!mFile.append(withoutBlanks(events.front()) + "\n"))
-                return std::generic_category().message(errno) + ", " + mFile.path();
+            if (!file.append(withoutBlanks(events.front()) + "\n"))
+                return std::generic_category().message(errno) + ", " + file.path();
         return {};
     }
 
     std::string mHeader;
-    platform::RollingFile mFile;
     RecordQueue mQueue;
 };
 

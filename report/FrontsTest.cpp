@@ -16,6 +16,7 @@
 #include "platform/record_queue.h"
 #include "report/EventDefine.h"
 #include "report/Tallyx.h"
+#include "tests/support/StuckFile.h"
 #include "tests/support/TemporaryFolder.h"
 
 namespace tesselplayer::depend {
@@ -26,6 +27,8 @@ using platform::readSmallFile;
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 using namespace std::string_literals;
+
+constexpr unsigned kHangsAfterSeconds = 60;
 
 std::vector<fs::path> filesIn(const fs::path& directory) {
     std::error_code missing;
@@ -102,6 +105,22 @@ TEST(Quillon, HandsInItsLogFromTimeToTime) {
     }
     Quillon::getInstance().uninit();
     EXPECT_EQ(filesIn(folder.path() / "outbox").size(), 10u);
+}
+
+TEST(Fronts, LetTheProcessEndThoughItsDiskNeverAnswers) {
+    const test::TemporaryFolder folder;
+    const test::StuckFile events(folder.path() / "events.jsonl");
+    const auto end = [&] {
+        alarm(kHangsAfterSeconds);
+        Tallyx analytics;
+        analytics.appid = "1234";
+        analytics.uid = analytics.channel = "test";
+        analytics.db_dir = folder.path();
+        analytics.init();
+        Tallyx::onEvent("name", "{}");
+        std::exit(0);
+    };
+    EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
 }
 
 TEST(RollingFile, KeepsOneFullFile) {
