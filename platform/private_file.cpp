@@ -25,15 +25,14 @@ std::string absolute(const std::string& path) {
     return std::filesystem::absolute(path, error);
 }
 
-// The directory may be one that others can write to. So a link in the file's place is refused, as is a file
-// or a pipe that another user has put there. A pipe without a reader fails at once.
+// The directory may be one that others can write to. So a file or a pipe that another user has put there is
+// refused, and mostly also a link, by O_NOFOLLOW. A pipe without a reader fails at once.
 int openPrivate(const std::string& path, int flags) {
-    makePrivateDirectories(std::filesystem::path(path).parent_path());
     const int descriptor =
-        ::open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK | flags, kFileMode);
+        ::open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | O_NONBLOCK | flags, kFileMode);
     if (descriptor < 0) return -1;
     struct stat file;
-    if (fstat(descriptor, &file) != 0 || file.st_uid != geteuid()) {
+    if (fstat(descriptor, &file) != 0 || (!S_ISCHR(file.st_mode) && file.st_uid != geteuid())) {
         ::close(descriptor);
         errno = EPERM;
         return -1;
@@ -41,6 +40,13 @@ int openPrivate(const std::string& path, int flags) {
     if (S_ISREG(file.st_mode)) fchmod(descriptor, kFileMode);
     fcntl(descriptor, F_SETFL, flags);  // from now on it may block
     return descriptor;
+}
+
+// Such as /dev/stderr.
+bool isTrustedLink(const std::string& path) {
+    struct stat link;
+    return lstat(path.c_str(), &link) == 0 && S_ISLNK(link.st_mode) &&
+           (link.st_uid == geteuid() || link.st_uid == 0);
 }
 
 }  // namespace
@@ -54,7 +60,11 @@ RollingFile::RollingFile(const std::string& path, const std::string& fullPath, o
     : mPath(absolute(path)), mFullPath(absolute(fullPath)), mLimit(limit) {}
 
 bool RollingFile::open() {
-    if (mDescriptor < 0) mDescriptor = openPrivate(mPath, O_APPEND);
+    if (mDescriptor >= 0) return true;
+    const bool isNamedByHost = mFullPath.empty();
+    if (!isNamedByHost) makePrivateDirectories(std::filesystem::path(mPath).parent_path());
+    const bool followsLink = isNamedByHost && isTrustedLink(mPath);
+    mDescriptor = openPrivate(mPath, O_APPEND | (followsLink ? 0 : O_NOFOLLOW));
     return mDescriptor >= 0;
 }
 
@@ -74,7 +84,7 @@ bool RollingFile::append(std::string_view record) {
     const auto length = static_cast<off_t>(record.size());
     if (isElsewhere()) close();
     if (!open()) return false;
-    const bool isFull = lseek(mDescriptor, 0, SEEK_END) + length > mLimit;
+    const bool isFull = !mFullPath.empty() && lseek(mDescriptor, 0, SEEK_END) + length > mLimit;
     if (isFull && !(rollOver() && open())) return false;
     const ssize_t written = write(mDescriptor, record.data(), record.size());
     if (written == length) return true;
@@ -102,7 +112,8 @@ std::string readSmallFile(const std::string& path) {
 }
 
 bool writeSmallFile(const std::string& path, std::string_view content) {
-    const int descriptor = openPrivate(path, 0);
+    makePrivateDirectories(std::filesystem::path(path).parent_path());
+    const int descriptor = openPrivate(path, O_NOFOLLOW);
     if (descriptor < 0) return false;
     const bool isWhole =
         ftruncate(descriptor, 0) == 0 &&  // not before it is known whose it is

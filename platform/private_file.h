@@ -17,11 +17,15 @@ public:
     static constexpr off_t kDefaultLimit = 16 << 20;
 
     RollingFile(const std::string& path, const std::string& fullPath, off_t limit = kDefaultLimit);
+    // A file that the host has named: it grows without a limit, may be a link, and its folder has to be
+    // there.
+    explicit RollingFile(const std::string& path) : RollingFile(path, {}, 0) {}
     ~RollingFile() { close(); }
     RollingFile(const RollingFile&) = delete;
     RollingFile& operator=(const RollingFile&) = delete;
 
     const std::string& path() const { return mPath; }
+    const std::string& fullPath() const { return mFullPath; }
 
     // These leave the reason of a failure in errno.
     bool open();                                 // with its directory; append does it when needed

@@ -3,12 +3,10 @@
 #include <signal.h>
 #include <time.h>
 
-#include <cassert>
 #include <chrono>
 #include <filesystem>
 #include <set>
 
-#include "platform/lock_check.h"
 #include "platform/process_service.h"
 
 namespace quillon {
@@ -23,14 +21,27 @@ constexpr const char* kEnding = ".rivlog";
 pid_t readMarker(const std::string& path) { return std::atoi(platform::readSmallFile(path).c_str()); }
 
 struct Marker {
-    explicit Marker(std::string path) : path(std::move(path)) {
+    Marker(std::string path, std::shared_ptr<platform::LogFile> log)
+        : path(std::move(path)), log(std::move(log)) {
         platform::writeSmallFile(this->path, std::to_string(getpid()) + "\n");
     }
     ~Marker() {
-        if (readMarker(path) == getpid()) unlink(path.c_str());  // else a later process has taken it over
+        log->flush();
+        // The disk may never answer.
+        platform::RecordQueue remover(
+            "Rivlog",
+            [](platform::RecordQueue::Records& paths, const auto&) {
+                for (; !paths.empty(); paths.pop_front())
+                    if (readMarker(paths.front()) == getpid())  // else a later process has taken it over
+                        unlink(paths.front().c_str());
+                return "";
+            },
+            nullptr);
+        remover.push(path);
     }
 
     const std::string path;
+    const std::shared_ptr<platform::LogFile> log;
 };
 
 // The names begin with the time, so they sort by age.
@@ -44,44 +55,38 @@ void keepNewestLogs(const std::string& directory) {
 
 }  // namespace
 
-bool QuillonWrapperBase::InitRivlog(const std::string& directory, const std::string& processName) {
+bool QuillonWrapperBase::InitRivlog(const std::string& directory, const std::string& processName,
+                                    platform::RecordQueue::Log log) {
     const std::string stem = directory + "/" + processName;
-    std::lock_guard lock(mMutex);
     mProcessName = processName;
     mMarkerPath = stem + ".pid";
-    return mFile.emplace(stem + kEnding, stem + ".1" + kEnding).open();
+    mFile = std::make_shared<platform::RollingFile>(stem + kEnding, stem + ".1" + kEnding);
+    if (!mFile->open()) return false;
+    mLog = std::make_shared<platform::LogFile>("Rivlog", mFile, std::move(log));
+    return true;
 }
 
 void QuillonWrapperBase::WriteRivlog(RIVLOG_LEVEL level, const char* tag, const char* message) {
-    const std::string line =
-        std::to_string(time(nullptr)) + " " + "VDIWE"[level] + " " + tag + ": " + message + "\n";
-    std::lock_guard lock(mMutex);
-    if (mFile) mFile->append(line);  // unbuffered: what led to a crash must be in the file
+    if (!mLog) return;
+    mLog->write(std::to_string(time(nullptr)) + " " + "VDIWE"[level] + " " + tag + ": " + message + "\n",
+                level == RIVLOG_ERROR);
 }
 
 void QuillonWrapperBase::LaunchReport() {
     ExitReport();
-    std::lock_guard lock(mMutex);
-    if (mFile) platform::ProcessService<Marker>::start(std::make_shared<Marker>(mMarkerPath));
+    if (mLog) platform::ProcessService<Marker>::start(std::make_shared<Marker>(mMarkerPath, mLog));
 }
 
 void QuillonWrapperBase::ExitReport() { platform::ProcessService<Marker>::stop(); }
 
 void QuillonWrapperBase::UploadRivlogIfCrashed(const std::string& crashDirectory) {
-    std::lock_guard lock(mMutex);
     const pid_t process = readMarker(mMarkerPath);
     if (process <= 0 || kill(process, 0) == 0 || errno != ESRCH) return;
-    moveLogInto_l(crashDirectory);
+    UploadRivlog(crashDirectory);
     unlink(mMarkerPath.c_str());
 }
 
-QuillonWrapperBase::UploadResult QuillonWrapperBase::UploadRivlog(const std::string& outboxDirectory) {
-    std::lock_guard lock(mMutex);
-    return moveLogInto_l(outboxDirectory);
-}
-
-QuillonWrapperBase::UploadResult QuillonWrapperBase::moveLogInto_l(const std::string& directory) {
-    assert(platform::isHeld(mMutex));
+QuillonWrapperBase::UploadResult QuillonWrapperBase::UploadRivlog(const std::string& directory) {
     std::error_code error;
     if (!mFile || fs::is_empty(mFile->path(), error) || error) return {};
     const auto now = std::chrono::system_clock::now().time_since_epoch();

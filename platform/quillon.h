@@ -4,17 +4,15 @@
 #pragma once
 
 #include <cstdint>
-#include <mutex>
-#include <optional>
+#include <memory>
 #include <string>
 
-#include "platform/private_file.h"
+#include "platform/log_file.h"
 
 enum RIVLOG_LEVEL { RIVLOG_VERBOSE, RIVLOG_DEBUG, RIVLOG_INFO, RIVLOG_WARNING, RIVLOG_ERROR };
 
 namespace quillon {
 
-// Any thread.
 class QuillonWrapperBase {
 public:
     struct UploadResult {
@@ -24,7 +22,11 @@ public:
 
     // Opens "directory/processName.rivlog" for appending and makes the directory when it is missing. At 16 MB
     // the file becomes "processName.1.rivlog". Lines written before are dropped.
-    bool InitRivlog(const std::string& directory, const std::string& processName);
+    bool InitRivlog(const std::string& directory, const std::string& processName,
+                    platform::RecordQueue::Log log);
+
+    // Any thread, once that has returned. Nobody waits for the disk, but for a moment after an error, and to
+    // end the report for up to two seconds.
     void WriteRivlog(RIVLOG_LEVEL level, const char* tag, const char* message);
 
     // From the launch to ExitReport or a normal exit, a marker beside the log holds the process id. One that
@@ -34,15 +36,13 @@ public:
 
     // These move the log into a folder, which keeps its newest ten: the first one only after a crash.
     void UploadRivlogIfCrashed(const std::string& crashDirectory);
-    UploadResult UploadRivlog(const std::string& outboxDirectory);
+    UploadResult UploadRivlog(const std::string& directory);
 
 private:
-    UploadResult moveLogInto_l(const std::string& directory);
-
-    std::mutex mMutex;  // guards the members below
     std::string mProcessName;
     std::string mMarkerPath;
-    std::optional<platform::RollingFile> mFile;
+    std::shared_ptr<platform::RollingFile> mFile;
+    std::shared_ptr<platform::LogFile> mLog;
 };
 
 }  // namespace quillon

@@ -109,7 +109,7 @@ TEST(Quillon, HandsInItsLogFromTimeToTime) {
 
 TEST(Fronts, LetTheProcessEndThoughItsDiskNeverAnswers) {
     const test::TemporaryFolder folder;
-    const test::StuckFile events(folder.path() / "events.jsonl");
+    const test::StuckFile events(folder.path() / "events.jsonl"), log(folder.path() / "app.rivlog");
     const auto end = [&] {
         alarm(kHangsAfterSeconds);
         Tallyx analytics;
@@ -118,6 +118,9 @@ TEST(Fronts, LetTheProcessEndThoughItsDiskNeverAnswers) {
         analytics.db_dir = folder.path();
         analytics.init();
         Tallyx::onEvent("name", "{}");
+        Quillon::getInstance().init(configFor(folder));
+        Quillon::getInstance().launchReport();
+        for (int i = 0; i < 1000; ++i) Quillon::getInstance().writeRivlog(RIVLOG_ERROR, "Tag", "line");
         std::exit(0);
     };
     EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");

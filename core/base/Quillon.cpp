@@ -6,6 +6,7 @@
 #include "core/base/TesselHandler.h"
 #include "core/base/TesselLogLine.h"
 #include "platform/mutex.h"
+#include "platform/shared_wait.h"
 
 namespace tesselplayer::depend {
 
@@ -63,9 +64,10 @@ Quillon& Quillon::getInstance() {
 
 bool Quillon::initRivlog(const std::string& directory, const std::string& processName) {
     auto wrapper = std::make_shared<quillon::QuillonWrapperBase>();
-    if (!wrapper->InitRivlog(directory, processName)) return false;
+    const auto logTrouble = [](const std::string& line) { TESSEL_LOGW(nullptr, "rivlog: %s", line.c_str()); };
+    if (!wrapper->InitRivlog(directory, processName, logTrouble)) return false;
     std::lock_guard lock(mMutex);
-    mWrapper = std::move(wrapper);
+    mWrapper.swap(wrapper);  // the old one writes its last lines unlocked
     return true;
 }
 
@@ -124,10 +126,12 @@ void Quillon::uninit() {
         handler->close();
         handler->removeCallbacksAndMessages(false);
     }
-    reporting().uploadEnded.wait_for(lock, kLongestUpload, [] { return !reporting().isUploading; });
+    reporting().uploadEnded.wait_for(lock, platform::SharedWait::limit(kLongestUpload),
+                                     [] { return !reporting().isUploading; });
     if (const auto wrapper = getWrapper()) wrapper->ExitReport();
+    std::shared_ptr<quillon::QuillonWrapperBase> last;  // writes its last lines unlocked
     std::lock_guard wrapperLock(mMutex);
-    mWrapper.reset();
+    mWrapper.swap(last);
 }
 
 }  // namespace tesselplayer::depend

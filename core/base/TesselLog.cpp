@@ -5,7 +5,10 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cerrno>
 #include <cstdio>
+#include <cstdlib>
+#include <filesystem>
 #include <mutex>
 #include <optional>
 #include <utility>
@@ -17,7 +20,9 @@
 #include "core/base/TesselUtils.h"
 #include "platform/debugger.h"
 #include "platform/library_call.h"
+#include "platform/log_file.h"
 #include "platform/mutex.h"
+#include "platform/shared_wait.h"
 #include "platform/thread.h"
 
 namespace tesselplayer::base {
@@ -48,7 +53,7 @@ std::atomic<Level> sLowestCallbackLevel = kNoCallback;
 struct Sinks {
     std::mutex mutex;  // held for no call out of this file
     std::shared_ptr<const Callbacks> callbacks = std::make_shared<Callbacks>();  // replaced, never changed
-    std::FILE* file = nullptr;
+    std::shared_ptr<platform::LogFile> file;
 };
 Sinks& sinks() {
     static Sinks& instance = *new Sinks;
@@ -98,11 +103,16 @@ struct LinePrefix {
     }
 };
 
-void writeToFile(Level level, const char* tag, const char* message, int threadId, int64_t timeMs) {
-    const LinePrefix prefix(level, tag, threadId, timeMs);
-    if (prefix.text[0] == '\0') return;
+std::shared_ptr<platform::LogFile> openFile() {
     std::lock_guard lock(sinks().mutex);
-    if (sinks().file) std::fprintf(sinks().file, "%s: %s\n", prefix.text, message);
+    return sinks().file;
+}
+
+void writeToFile(Level level, const char* tag, const char* message, int threadId, int64_t timeMs) {
+    std::string line = LinePrefix(level, tag, threadId, timeMs).text;
+    if (line.empty()) return;
+    if (const auto file = openFile())
+        file->write(line.append(": ").append(message).append("\n"), level >= Level::Error);
 }
 
 void writeToConsole(Level level, const char* tag, const char* message, int threadId, int64_t timeMs) {
@@ -266,25 +276,41 @@ static std::string defaultLogFile() {
     return path;
 }
 
+static void logTrouble(const std::string& line) { TESSEL_LOGW(nullptr, "log file: %s", line.c_str()); }
+
+static void flushAtExit() {
+    platform::SharedWait::untilExit();
+    TesselLog::flushFile();
+}
+
+// Null when it can't be opened. A pipe may still lack its reader, who then gets the lines.
+static std::shared_ptr<platform::LogFile> openLogFile(const std::string& path) {
+    auto file = std::make_shared<platform::RollingFile>(path);
+    std::error_code error;
+    if (!file->open() && !(errno == ENXIO && std::filesystem::is_fifo(path, error))) return nullptr;
+    [[maybe_unused]] static const int once = std::atexit(flushAtExit);  // forked children have it, too
+    return std::make_shared<platform::LogFile>("Log", std::move(file), logTrouble);
+}
+
 void TesselLog::setFile(const std::string& givenPath) {
     std::string path = givenPath;
     TESSEL_LOGI(nullptr, "file: %s", path.c_str());
     if (path.empty()) path = defaultLogFile();
     if (sFileOpen) TESSEL_LOGW(nullptr, "'%s' is open", path.c_str());
 
-    bool isOpen = false;
+    flushFile();  // it may be the same file
+    auto file = path.empty() ? nullptr : openLogFile(path);
+    const bool isOpen = file != nullptr;
     {
         std::lock_guard lock(sinks().mutex);
-        if (sinks().file) std::fclose(sinks().file);
-        sinks().file = path.empty() ? nullptr : std::fopen(path.c_str(), "ae");
-        sFileOpen = isOpen = sinks().file != nullptr;
+        sinks().file.swap(file);  // the old one ends unlocked
+        sFileOpen = isOpen;
     }
     if (!path.empty() && !isOpen) TESSEL_LOGE(nullptr, "'%s' can not open", path.c_str());
 }
 
 void TesselLog::flushFile() {
-    std::lock_guard lock(sinks().mutex);
-    if (sinks().file) std::fflush(sinks().file);
+    if (const auto file = openFile()) file->flush();
 }
 
 std::string TesselLog::makeLogFilePath(const std::string& directory, const std::string& name) {

@@ -1,5 +1,5 @@
 // The logger of the live layer. One call makes one line, which reaches the host's callbacks, the log file,
-// the debugger console and the reporting library, in this order and on the calling thread.
+// the debugger console and the reporting library, in this order. No line waits for the disk.
 #pragma once
 
 #include <concepts>
@@ -81,7 +81,9 @@ public:
     static void removeCallback(const Callback* callback);
 
     // Opens the file for appending, in place of the one before. An empty path means a new file in the data
-    // directory. Lines are buffered until flushFile or the normal end of the process.
+    // directory. Only its owner may read it, and one of another user isn't taken. When it is moved or
+    // deleted, a new one begins. A thread of the library's own writes the lines. Only flushFile waits for
+    // that, for up to 2 s, and a moment long whoever logs an error, which may tell of a crash that follows.
     static void setFile(const std::string& path);
     static void flushFile();
     static void setFileLevel(LogLevel level);
@@ -92,7 +94,7 @@ public:
     static bool isEnableRivlog();
     static void setRivlogLevel(LogLevel level);
     static LogLevel getRivlogLevel();
-    static void setRivlogAsync(bool async);  // no effect: Rivlog is written on the thread that logs
+    static void setRivlogAsync(bool async);  // no effect: Rivlog is written like the file
     static bool isRivlogAsync();
     static void rivlogPrint(LogLevel level, const char* tag, const char* message);
 

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <sys/ptrace.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -16,13 +17,16 @@
 #include "platform/debugger.h"
 #include "platform/mutex.h"
 #include "platform/thread.h"
+#include "tests/support/StuckFile.h"
 
 namespace tesselplayer::base {
 namespace {
 
 using ::testing::ElementsAre;
 using ::testing::EndsWith;
+using ::testing::HasSubstr;
 using ::testing::MatchesRegex;
+using ::testing::Not;
 using ::testing::StartsWith;
 using Level = TesselLog::LogLevel;
 
@@ -147,6 +151,77 @@ TEST_F(LogTest, FileTakesItsLevelsAndSurvivesReopening) {
     EXPECT_THAT(lines[0],
                 MatchesRegex("[0-9][0-9]-[0-9][0-9] [0-9:]{8}\\.[0-9]{3} [0-9]+ [0-9]+ W Tag: .* first"));
     EXPECT_EQ(lines[1].find(": ["), 127u) << "the prefix is cut";
+}
+
+TEST_F(LogTest, FileIsPrivateAndNeverAnothers) {
+    const std::string path = directory / "a.txt";
+    std::ofstream(path) << "before\n";
+    TesselLog::setFile(path);
+    EXPECT_EQ(std::filesystem::status(path).permissions(),
+              std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
+
+    const std::string theirs = directory / "theirs.txt", link = directory / "link.txt";
+    std::ofstream(theirs) << "before\n";
+    std::filesystem::create_symlink(path, link);
+    if (chown(theirs.c_str(), getuid() + 1, -1) != 0 || lchown(link.c_str(), getuid() + 1, -1) != 0)
+        GTEST_SKIP() << "only root may give a file away";
+    for (const std::string& file : {theirs, link}) {
+        TesselLog::setFile(file);
+        TesselLog::printf(Level::Error, "Tag", "secret");
+        TesselLog::flushFile();
+    }
+    EXPECT_EQ(read("theirs.txt"), "before\n");
+    EXPECT_THAT(read("a.txt"), Not(HasSubstr("secret")));
+}
+
+TEST_F(LogTest, NobodyWaitsForAFileThatHangs) {
+    const test::StuckFile file(directory / "a.txt");
+    const auto log = [&] {
+        alarm(60);
+        TesselLog::setFile(directory / "a.txt");
+        for (int i = 0; i < 1000; ++i) TesselLog::printf(Level::Error, "Tag", "line");
+        std::exit(0);
+    };
+    EXPECT_EXIT(log(), ::testing::ExitedWithCode(0), "");
+}
+
+TEST_F(LogTest, FileMayBeAPipeWhoseReaderComesAndGoes) {
+    const std::string path = directory / "pipe";
+    ASSERT_EQ(mkfifo(path.c_str(), S_IRUSR | S_IWUSR), 0);
+    TesselLog::setFile(path);
+    TesselLog::printf(Level::Info, "Tag", "early");
+    std::string line;
+    std::getline(std::ifstream(path), line);
+    EXPECT_THAT(line, EndsWith("early"));
+    TesselLog::printf(Level::Info, "Tag", "late");
+    TesselLog::flushFile();
+}
+
+TEST_F(LogTest, LastLineIsInTheFile) {
+    const struct {
+        const char* name;
+        bool isForkedLater;  // a child has none of the threads
+        Level level;
+        void (*end)(int);
+    } cases[] = {
+        {"a normal end", false, Level::Info, std::exit},
+        {"a crash after an error", false, Level::Error, _exit},
+        {"a forked child", true, Level::Info, _exit},
+    };
+    for (const auto& c : cases) {
+        if (c.isForkedLater) {
+            TesselLog::setFile(directory / c.name);
+            TesselLog::printf(Level::Info, "Tag", "first words");
+            TesselLog::flushFile();
+        }
+        if (fork() == 0) {
+            if (!c.isForkedLater) TesselLog::setFile(directory / c.name);
+            TesselLog::printf(c.level, "Tag", "last words");
+            c.end(0);
+        }
+        wait(nullptr);
+        EXPECT_THAT(read(c.name), EndsWith("last words\n")) << c.name;
+    }
 }
 
 TEST_F(LogTest, EmptyPathMeansANewFileInTheDataDirectory) {

@@ -109,8 +109,6 @@ Options Options::parse(const std::vector<std::string>& arguments) {
     require(settings.empty() || settings == "{}" || !ownSettings.empty(), "--settings needs a JSON object");
 
     require(!options.logsEngine || !options.logFile.empty(), "--log-engine goes with --log");
-    require(options.logFile.empty() || std::ofstream(options.logFile, std::ios::app),
-            options.logFile + " can't be written");
     if (!options.reportFolder.empty()) {
         std::error_code error;
         std::filesystem::create_directories(options.reportFolder, error);

@@ -33,7 +33,12 @@ int openEndSignals() {
 }
 
 void keepRecords(const Options& options) {
-    if (!options.logFile.empty()) tesselplayer::base::TesselLog::setFile(options.logFile);
+    if (!options.logFile.empty()) {
+        using tesselplayer::base::TesselLog;
+        TesselLog::setFile(options.logFile);
+        if (!TesselLog::isWanted(TesselLog::LogLevel::Fatal))  // as nothing else takes lines here
+            throw std::invalid_argument(options.logFile + " can't be written");
+    }
     if (!options.reportFolder.empty()) {
         OrvaneDesktopConfig config;
         config.setTemporaryDirectory(options.reportFolder.c_str()).setAppName("orvane-play");
