@@ -134,12 +134,20 @@ void ferrioCallBack(void* context, const char* text, int32_t level, FerrioWrappe
     }
 }
 
+struct Released {
+    Orvane* const player;
+    platform::HostRelease release;  // until the observer has been deleted
+};
+
 // Without a thread of its own the main looper works on those that post to it. If that is inside a notice, the
 // player stays until a later post finds a thread.
-void deletePlayer(Orvane* player) {
+void deletePlayer(Released* released) {
     constexpr int64_t kNotAtOnceMs = 1;
     if (platform::LibraryCall::isThreadInside())
-        return TesselHandler::getCppMain()->postDelayed(kNotAtOnceMs, [player] { deletePlayer(player); });
+        return TesselHandler::getCppMain()->postDelayed(kNotAtOnceMs, [released] { deletePlayer(released); });
+    const std::unique_ptr<Released> owned(released);
+    released->release.endHere();
+    Orvane* const player = released->player;
     TESSEL_LOGI(player->getPlayerId(), "release Orvane: %p", static_cast<void*>(player));
     delete player;
 }
@@ -156,11 +164,11 @@ Orvane* Orvane::create() {
 
 void Orvane::release(Orvane*& player) {
     if (!player) return;
-    Orvane* const released = std::exchange(player, nullptr);
+    auto* const released = new Released{std::exchange(player, nullptr), {}};
     // Each on a thread of its own: a request or the host may hold one up for seconds.
-    const auto runThread = [](void* player) -> void* {
+    const auto runThread = [](void* released) -> void* {
         platform::setCurrentThreadName("Vq.Release");
-        deletePlayer(static_cast<Orvane*>(player));
+        deletePlayer(static_cast<Released*>(released));
         return nullptr;
     };
     if (platform::startDetachedThread(0, runThread, released) == 0) return;

@@ -4,6 +4,8 @@
 #include <utility>
 #include <vector>
 
+#include "platform/library_call.h"
+
 namespace tesselplayer::orvane {
 
 using namespace module;
@@ -109,8 +111,10 @@ int32_t TraitRelay::onAudioOpen(const AudioMediaInfo& info) {
             mPlayer.observer->onAudioDeviceOpen(mPlayer.owner, info.sampleRate, info.channels,
                                                 info.sampleFormat, info.duration);
         } else if (native->onOpen) {
-            native->onOpen(native->userData, info.sampleRate, info.channels,
-                           static_cast<int32_t>(info.duration));
+            platform::callHost([&] {
+                native->onOpen(native->userData, info.sampleRate, info.channels,
+                               static_cast<int32_t>(info.duration));
+            });
         }
     });
     return 0;
@@ -127,8 +131,9 @@ void TraitRelay::deliverAudio(const AudioFrameInfo& frame) {
         TesselNativeAudioProcessor::Frame block{
             {}, frame.planeCount, frame.bytesPerPlane, frame.samples, frame.pts};
         std::ranges::copy(frame.planes, block.planes);
-        if (native->onProcess) native->onProcess(native->userData, &block, frame.samples, frame.pts);
-        return;
+        if (!native->onProcess) return;
+        return platform::callHost(
+            [&] { native->onProcess(native->userData, &block, frame.samples, frame.pts); });
     }
     const int32_t format = mAudioDeviceFormat.sampleFormat;
     const bool isKnown = format >= 0 && format < 2 * kPackedFormats;

@@ -24,12 +24,15 @@ using Clock = std::chrono::steady_clock;
 // Most calls end within milliseconds; the first start of OpenGL can take hundreds, and seconds on a busy
 // machine. A thread that doesn't even use the processor waits for something that may never come.
 constexpr std::chrono::milliseconds kLongestWait = 10s, kLongestIdleness = 250ms, kLookEvery = 10ms;
+constexpr std::chrono::milliseconds kLongestRelease = 500ms;
 
 struct Process {
     std::mutex mutex;  // guards the members below
     std::condition_variable callEnded;
     std::vector<const LibraryCall*> calls;
     std::vector<void (*)()> lastWork;
+    std::condition_variable releaseEnded;
+    std::vector<const HostRelease*> releases;
     bool isEnding = false;
 };
 
@@ -51,6 +54,12 @@ struct LibraryCall::Exit {
     static void endCalls() {
         Process& process = platform::process();
         std::unique_lock lock(process.mutex);
+        const auto isOfThisThread = [](const HostRelease* release) {
+            return release->mThread == pthread_self();
+        };
+        if (!process.isEnding)
+            process.releaseEnded.wait_for(
+                lock, kLongestRelease, [&] { return std::ranges::all_of(process.releases, isOfThisThread); });
         while (!process.lastWork.empty()) {
             const auto work = process.lastWork.back();
             process.lastWork.pop_back();
@@ -135,5 +144,21 @@ void prepareExit() {
 }
 
 void precedeExitHandlers() { std::atexit(LibraryCall::Exit::endCalls); }
+
+HostRelease::HostRelease() {
+    std::lock_guard lock(process().mutex);
+    process().releases.push_back(this);
+}
+
+HostRelease::~HostRelease() {
+    std::lock_guard lock(process().mutex);
+    std::erase(process().releases, this);
+    process().releaseEnded.notify_all();
+}
+
+void HostRelease::endHere() {
+    std::lock_guard lock(process().mutex);
+    mThread = pthread_self();
+}
 
 }  // namespace platform

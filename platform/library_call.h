@@ -46,4 +46,29 @@ void runBeforeExit(void (*function)());
 void prepareExit();
 void precedeExitHandlers();
 
+// The one way to the host's functions. While the process ends it calls nothing, and answers 0 or null. Not
+// for farewells (destructors, onReleased, a trait's close), since a host may wait for them in a static
+// destructor.
+template <class Function>
+auto callHost(const Function& function) {
+    const LibraryCall call;
+    return call ? function() : decltype(function())();
+}
+
+// Lives until the host has had its farewell from what it has released. That may need the host's static
+// objects, so the exit waits for it, but not for long.
+class HostRelease {
+public:
+    HostRelease();
+    ~HostRelease();
+    HostRelease(const HostRelease&) = delete;
+    HostRelease& operator=(const HostRelease&) = delete;
+
+    void endHere();  // the farewell comes on this thread, which may well exit in it
+
+private:
+    friend struct LibraryCall::Exit;
+    pthread_t mThread{};
+};
+
 }  // namespace platform

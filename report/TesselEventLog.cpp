@@ -16,6 +16,7 @@
 #include "module/config/TesselVexaHooks.h"
 #include "module/quality/TesselQualityLogger.h"
 #include "module/stream/TesselSecrets.h"
+#include "platform/library_call.h"
 #include "report/Tallyx.h"
 #include "report/Tickvane.h"
 
@@ -45,7 +46,8 @@ constexpr const char* kLoadFigures[] = {
 };
 
 std::optional<std::string> fetchAppInfo(orvane::IAppInfoFetcher& fetcher) {
-    const std::unique_ptr<char, decltype(&std::free)> text(fetcher.fetchAppInfo(), &std::free);
+    const std::unique_ptr<char, decltype(&std::free)> text(
+        platform::callHost([&] { return fetcher.fetchAppInfo(); }), &std::free);
     return text ? std::optional<std::string>(text.get()) : std::nullopt;
 }
 

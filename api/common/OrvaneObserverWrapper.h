@@ -114,12 +114,12 @@ private:
 
     template <class Result, class... Parameters, class... Arguments>
     Result forward(Result (OrvaneObserver::*notice)(Parameters...), const Arguments&... arguments) {
-        const platform::LibraryCall call;  // the host's static objects go while the process ends
-        if (!call) return Result();
-        std::unique_lock lock(mMutex);
-        const Reference observer{mObserver.lock()};
-        lock.unlock();
-        return observer.target ? (*observer.target.*notice)(arguments...) : Result();
+        return platform::callHost([&] {
+            std::unique_lock lock(mMutex);
+            const Reference observer{mObserver.lock()};
+            lock.unlock();
+            return observer.target ? (*observer.target.*notice)(arguments...) : Result();
+        });
     }
 
     std::mutex mMutex;  // guards mObserver

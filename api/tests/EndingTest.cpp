@@ -46,6 +46,24 @@ TEST(Ending, KeepsTheExitStatusWhateverThePlayerIsDoing) {
     }
 }
 
+TEST(Ending, CallsNoFunctionOfTheHostsOnceItsStaticObjectsHaveGone) {
+    const test::LiveOrigin origin({.joinAfterMs = 1500});
+    setenv("ASAN_OPTIONS", "detect_leaks=0", 1);
+    const struct {
+        const char* name;
+        const char* way;
+    } cases[] = {
+        {"played", "return"},
+        {"released right before", "release"},
+    };
+    for (const char* kind : {"player", "engine"}) {
+        for (const auto& c : cases) {
+            test::ChildProcess host({ENDING_HOST, kind, c.way, origin.url("/live/h264_aac.flv")});
+            EXPECT_EQ(host.wait(), kStatus) << kind << ", " << c.name;
+        }
+    }
+}
+
 // From "not even one" to "enough for the whole play".
 TEST(Ending, APlayerIsReleasedHoweverFewThreadsThereAre) {
     const test::LiveOrigin origin({.joinAfterMs = 1500});

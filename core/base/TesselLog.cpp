@@ -122,13 +122,15 @@ void writeToConsole(Level level, const char* tag, const char* message, int threa
 
 void tellCallbacks(Level level, const char* tag, const TesselLogInfo& place, const char* message,
                    int32_t threadId, int64_t timeMs) {
-    const platform::LibraryCall call;  // the host's static objects go while the process ends
-    std::unique_lock lock(sinks().mutex);
-    const auto callbacks = sinks().callbacks;
-    lock.unlock();
-    for (const auto& [callback, minLevel] : *callbacks)
-        if (call && level >= minLevel)
-            callback->onLog(level, tag, place.file, place.function, place.line, message, threadId, timeMs);
+    platform::callHost([&] {
+        std::unique_lock lock(sinks().mutex);
+        const auto callbacks = sinks().callbacks;
+        lock.unlock();
+        for (const auto& [callback, minLevel] : *callbacks)
+            if (level >= minLevel)
+                callback->onLog(level, tag, place.file, place.function, place.line, message, threadId,
+                                timeMs);
+    });
 }
 
 void tellCallbacksUnlocked(Level level, const char* tag, const TesselLogInfo& place, const char* message,

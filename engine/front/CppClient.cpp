@@ -24,10 +24,11 @@ public:
         const RefPtr<NotifyListener> listener = record->mListener.get();
         if (!listener) return;
         if (what == notice::kPlayerReleased) {
+            record->mRelease->endHere();
             QxAVQuery query = facade->getQuery();
             listener->onReleased(facade, query);
         } else {
-            listener->onNotify(facade, what, code, info);
+            platform::callHost([&] { listener->onNotify(facade, what, code, info); });
         }
     }
 
@@ -47,8 +48,16 @@ void CppClientWeak::attach(PlayerImpl& impl) { mImpl = RefPtr(&impl); }
 void CppClientWeak::notify(int32_t what, int32_t code, const String& info) {
     RefPtr<QxFlexPlayer> facade = mFacade.lock();
     if (!facade) return;
-    mForward->osForwardNotify([client = CppClient(std::move(facade), RefPtr(this)), what, code,
-                               text = info]() mutable { client.deliver(what, code, text); });
+    const auto forward = [&] {
+        mForward->osForwardNotify([client = CppClient(std::move(facade), RefPtr(this)), what, code,
+                                   text = info]() mutable { client.deliver(what, code, text); });
+    };
+    what == notice::kPlayerReleased ? forward() : platform::callHost(forward);
+}
+
+void CppClientWeak::retainPlayer() {
+    mRetained.exchange(mFacade.lock());
+    mRelease.emplace();
 }
 
 void CppClientWeak::released() {

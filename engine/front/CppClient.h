@@ -5,11 +5,13 @@
 
 #include <atomic>
 #include <memory>
+#include <optional>
 #include <thread>
 
 #include "engine/front/LockedRef.h"
 #include "engine/front/OsForward.h"
 #include "engine/front/QxFlexPlayer.h"
+#include "platform/library_call.h"
 #include "runtime/engine/AVMetrics.h"
 #include "runtime/engine/AVOsWrapper.h"
 
@@ -30,7 +32,7 @@ public:
     void setListener(RefPtr<NotifyListener> listener) { mListener.exchange(std::move(listener)); }
 
     void notify(int32_t what, int32_t code, const String& info);  // dropped when the facade is gone
-    void retainPlayer() { mRetained.exchange(mFacade.lock()); }   // until released()
+    void retainPlayer();                                          // until released()
     void released();
 
 private:
@@ -41,6 +43,7 @@ private:
     RefPtr<PlayerImpl> mImpl;
     LockedRef<RefPtr<NotifyListener>> mListener;
     LockedRef<RefPtr<QxFlexPlayer>> mRetained;
+    std::optional<platform::HostRelease> mRelease;  // onReleased keeps this alive until it has returned
 };
 
 // The engine's end of the way. Its destruction is the news that the engine has let go of everything.

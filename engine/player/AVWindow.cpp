@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/library_call.h"
 #include "runtime/engine/AVLogger.h"
 
 using com::zq::plinthkit::RefPtr;
@@ -143,7 +144,7 @@ void ShellWindow::reset() {
 
 void ShellWindow::deliver(const nimbrel::qxplayer::QxVideoFrame& frame) {
     std::lock_guard lock(mDrawMutex);
-    if (mUserData && mCallback) mCallback.load()(mUserData, frame);
+    if (mUserData && mCallback) platform::callHost([&] { mCallback.load()(mUserData, frame); });
 }
 
 }  // namespace com::zq::qxm::player

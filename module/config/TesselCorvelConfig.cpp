@@ -6,6 +6,7 @@
 #include "api/include/ILiveSettingBundle.h"
 #include "core/base/TesselLogLine.h"
 #include "core/json/TesselJSON.h"
+#include "platform/library_call.h"
 
 namespace tesselplayer::module {
 
@@ -47,12 +48,14 @@ std::string TesselCorvelConfig::update(orvane::ILiveSettingBundle* bundle, bool 
         setting.setKey(key);
         read(*bundle, key, setting.value);
     };
+    platform::callHost([&] {
 #define SETTING(type, name, key, ...) load(name, key);
 #define TRANSPORT_SETTING(type, name, key, ...) \
     if (withTransport) load(name, key);
 #include "module/config/TesselCorvelConfig.def"
 #undef TRANSPORT_SETTING
 #undef SETTING
+    });
 
     std::string changed;
     for (const BaseValue* value = values(); value; value = value->next()) {

@@ -4,6 +4,7 @@
 
 #include "api/include/OrvaneGlobalObserver.h"
 #include "core/base/TesselLog.h"
+#include "platform/library_call.h"
 
 namespace tesselplayer::module {
 
@@ -19,7 +20,7 @@ void FerrioCallbackImpl::onEvent(void* context, const char* event) {
         observer = mObserver.lock();
     }
     // Unlocked: the host may set another observer from here.
-    if (observer) observer->onGlobalEvent(event, context);
+    if (observer) platform::callHost([&] { observer->onGlobalEvent(event, context); });
 }
 
 void FerrioCallbackImpl::onLog(int32_t level, const char* tag, const char* text) {

@@ -20,6 +20,7 @@
 #include "core/json/TesselJSON.h"
 #include "module/net/TesselLocalDNSHelp.h"
 #include "module/stream/TesselSecrets.h"
+#include "platform/library_call.h"
 #include "platform/mutex.h"
 
 namespace tesselplayer::module {
@@ -261,7 +262,10 @@ void Service::send(const Request& request, const std::string& body) {
         TESSEL_LOGW(this, "service host is empty, nothing is sent");
         return;
     }
-    client->doPost(makeRequestUrl(host, appId).c_str(), nullptr, body.c_str(), this, new Request(request));
+    platform::callHost([&] {
+        client->doPost(makeRequestUrl(host, appId).c_str(), nullptr, body.c_str(), this,
+                       new Request(request));
+    });
 }
 
 void Service::onNetworkClientSuccess(int32_t, const char*, const char* body, void* userData) {

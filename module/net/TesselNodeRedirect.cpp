@@ -11,6 +11,7 @@
 #include "core/json/TesselJSON.h"
 #include "module/quality/TesselReportText.h"
 #include "module/stream/TesselSecrets.h"
+#include "platform/library_call.h"
 #include "platform/thread.h"
 
 namespace tesselplayer::module {
@@ -59,9 +60,11 @@ bool TesselNodeRedirect::doPreRedirect(orvane::OrvaneNetworkClient* networkClien
     }
     base::TesselURLManager::appendQuery(request, {{"cdn_type", "dispatch"}});
     const std::string authority = host + (request.port.empty() ? "" : ':' + request.port);
-    networkClient->doRequest(request.toString(true, true, true).c_str(),
-                             host.empty() ? nullptr : authority.c_str(), this,
-                             rememberAskedHost(host.empty() ? request.host : host));
+    platform::callHost([&] {
+        networkClient->doRequest(request.toString(true, true, true).c_str(),
+                                 host.empty() ? nullptr : authority.c_str(), this,
+                                 rememberAskedHost(host.empty() ? request.host : host));
+    });
     return true;
 }
 

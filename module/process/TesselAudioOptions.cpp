@@ -4,6 +4,7 @@
 #include "api/include/IAppInfoFetcher.h"
 #include "core/base/TesselLogLine.h"
 #include "module/process/TesselOptions.h"
+#include "platform/library_call.h"
 
 namespace tesselplayer::module {
 
@@ -33,8 +34,8 @@ std::string fetchModelPath(const TesselOptionWriter& writer, ModelKind kind,
     const auto fetcher = writer.config.getAppInfoFetcher();
     if (!fetcher) return fail("appInfoFetcher is null");
 
-    const std::unique_ptr<char, decltype(&std::free)> text(fetcher->fetchInfo(kind, model.ModelName),
-                                                           std::free);
+    const std::unique_ptr<char, decltype(&std::free)> text(
+        platform::callHost([&] { return fetcher->fetchInfo(kind, model.ModelName); }), std::free);
     if (!text || *text == '\0') return fail("fetchInfo is empty");
     const TesselJSONObject info(text.get());
     if (info.empty()) return fail("fetchInfo is not json");

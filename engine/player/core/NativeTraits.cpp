@@ -1,6 +1,7 @@
 #include "engine/player/core/NativeTraits.h"
 
 #include "engine/player/TextValues.h"
+#include "platform/library_call.h"
 #include "runtime/engine/AVLogger.h"
 #include "runtime/engine/AVNumbers.h"
 #include "runtime/engine/AVSource.h"
@@ -28,8 +29,14 @@ protected:
     // For the entries without a result. False when the host has left it out.
     template <class Entry, class... Arguments>
     bool call(Entry Functions::*entry, Arguments&&... arguments) {
-        if (mTable->*entry) (mTable->*entry)(this->native(), std::forward<Arguments>(arguments)...);
-        return mTable->*entry != nullptr;
+        if (!(mTable->*entry)) return false;
+        platform::callHost([&] { (mTable->*entry)(this->native(), std::forward<Arguments>(arguments)...); });
+        return true;
+    }
+    // The host's farewell.
+    bool close() {
+        if (mTable->close) mTable->close(this->native());
+        return mTable->close != nullptr;
     }
 
     const Functions* const mTable;
@@ -48,18 +55,24 @@ public:
         AV_LOGI(this, "voiceTrait:%p, sampleRate:%d,frameSampleNB:%d,channels:%d,format:%d,duration:%ld",
                 mTable, format.sampleRate, format.samplesPerFrame, format.channels, format.sampleFormat,
                 format.duration);
-        const int32_t result = mTable->open ? mTable->open(native(), &format) : -1;
+        const int32_t result =
+            mTable->open ? platform::callHost([&] { return mTable->open(native(), &format); }) : -1;
         log(result == 0 ? "open success" : "open failed");
         return result;
     }
     int32_t audioWrite(AudioFrameRecord& frame) override {
-        return mTable->write ? mTable->write(native(), &frame) : -1;
+        return mTable->write ? platform::callHost([&] { return mTable->write(native(), &frame); }) : -1;
     }
     int32_t audioPause() override { return command(&VoiceFunctions::pause, "pause"); }
     int32_t audioResume() override { return command(&VoiceFunctions::resume, "resume"); }
     int32_t audioFlush() override { return command(&VoiceFunctions::flush, "flush"); }
-    int32_t audioClose() override { return command(&VoiceFunctions::close, "close"); }
-    int32_t audioQuery() override { return mTable->query ? mTable->query(native()) : 0; }
+    int32_t audioClose() override {
+        if (mTable->close) log("close");
+        return close() ? 0 : -1;
+    }
+    int32_t audioQuery() override {
+        return mTable->query ? platform::callHost([&] { return mTable->query(native()); }) : 0;
+    }
 
 private:
     int32_t command(decltype(&VoiceFunctions::pause) entry, const char* name) {
@@ -75,7 +88,7 @@ public:
 
     void audioOpen(const AudioFormatRecord& format) override { call(&AudioProxyFunctions::open, &format); }
     void audioProcess(AudioFrameRecord& frame) override { call(&AudioProxyFunctions::process, &frame); }
-    void audioClose() override { call(&AudioProxyFunctions::close); }
+    void audioClose() override { close(); }
 };
 
 class NativeLiveCallback final : public NativeTrait<AVLiveCallback, LiveFunctions> {
