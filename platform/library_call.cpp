@@ -134,13 +134,25 @@ void runBeforeExit(void (*function)()) {
     process().lastWork.push_back(function);
 }
 
-void prepareExit() {
-    LibraryCall::Exit::prepare();
+namespace {
+
+// At exit a thread's own objects go before any handler runs.
+void prepareMainThread() {
     if (gettid() != getpid()) return;  // others come and go, and a handler stays for good
     struct Last {
         ~Last() { precedeExitHandlers(); }
     };
     thread_local const Last last;
+}
+
+// While the library is loaded: the host may call it on other threads only.
+[[maybe_unused]] const bool isMainThreadPrepared = (prepareMainThread(), true);
+
+}  // namespace
+
+void prepareExit() {
+    LibraryCall::Exit::prepare();
+    prepareMainThread();
 }
 
 void precedeExitHandlers() { std::atexit(LibraryCall::Exit::endCalls); }

@@ -3,6 +3,9 @@
 
 #include <pthread.h>
 
+#include <atomic>
+#include <bit>
+#include <cstdint>
 #include <functional>
 
 namespace platform {
@@ -41,8 +44,7 @@ void runBeforeExit(void (*function)());
 
 // Exit handlers run from the last to the first, and ours has to be ahead of those of the libraries. So the
 // host's threads call the first before they start anything of ours; if the main one ends the process, we are
-// even ahead of a library that is only just starting. The second follows the start of a library that may
-// bring handlers.
+// even ahead of a library that is only just starting. The second follows whatever may bring handlers.
 void prepareExit();
 void precedeExitHandlers();
 
@@ -51,8 +53,19 @@ void precedeExitHandlers();
 // destructor.
 template <class Function>
 auto callHost(const Function& function) {
+    using Result = decltype(function());
     const LibraryCall call;
-    return call ? function() : decltype(function())();
+    if (!call) return Result();
+    // A function may have made static objects of its own, mostly in its first call, and would lose them
+    // before our handler runs. Each handler stays for good, so they get fewer and fewer.
+    static constinit std::atomic<uint64_t> calls = 0;
+    struct AtReturn {
+        ~AtReturn() {
+            if (std::has_single_bit(++calls)) precedeExitHandlers();
+        }
+    };
+    const AtReturn atReturn;
+    return function();
 }
 
 // Lives until the host has had its farewell from what it has released. That may need the host's static

@@ -51,14 +51,17 @@ TEST(Ending, CallsNoFunctionOfTheHostsOnceItsStaticObjectsHaveGone) {
     setenv("ASAN_OPTIONS", "detect_leaks=0", 1);
     const struct {
         const char* name;
+        const char* thread;
         const char* way;
     } cases[] = {
-        {"played", "return"},
-        {"released right before", "release"},
+        {"played", "main", "return"},
+        {"played, ended by another thread", "main", "exit"},
+        {"made and played on another thread", "another", "return"},
+        {"released right before", "main", "release"},
     };
     for (const char* kind : {"player", "engine"}) {
         for (const auto& c : cases) {
-            test::ChildProcess host({ENDING_HOST, kind, c.way, origin.url("/live/h264_aac.flv")});
+            test::ChildProcess host({ENDING_HOST, kind, c.thread, c.way, origin.url("/live/h264_aac.flv")});
             EXPECT_EQ(host.wait(), kStatus) << kind << ", " << c.name;
         }
     }

@@ -1,9 +1,9 @@
 // A host that ends while its player is busy: ending_host WAY DELAY_MS URL [WINDOW]
 // The way is "return", "exit" (on another thread) or "notice" (inside the next one). The status is to be 42.
 //
-// ending_host player|engine WAY URL
-// The functions that it gives its player use a static object. The way is "return" or "release" (right before
-// it returns).
+// ending_host player|engine THREAD WAY URL
+// The functions that it gives its player use a static object. The player is made on the "main" thread or on
+// "another", and the way is "return", "exit" or "release" (right before it returns).
 #include <unistd.h>
 
 #include <atomic>
@@ -71,6 +71,7 @@ struct Play {
 constinit std::atomic<Play*> play = nullptr;
 constinit std::atomic<bool> isGone = false, isFaulty = false, isReleasing = false;
 constinit std::atomic<int> pictures = 0;
+constexpr int kPicturesBeforeObject = 2;  // so that no first call makes it
 std::counting_semaphore<> farewells(0);
 std::chrono::steady_clock::time_point endOfWait;  // the exit waits so long for a farewell
 
@@ -99,7 +100,7 @@ void use(const char* function) {
 
 void takePicture(const char* function) {
     use(function);
-    static const StaticObject object;
+    if (pictures == kPicturesBeforeObject) static const StaticObject object;
     ++pictures;
 }
 
@@ -232,9 +233,16 @@ private:
     RefPtr<QxFlexPlayer> mPlayer;
 };
 
-int endWithStaticObject(const std::string& kind, const std::string& way, const char* url) {
-    play = kind == "player" ? static_cast<Play*>(new PlayerPlay(url)) : new EnginePlay(url);
-    while (pictures == 0) std::this_thread::sleep_for(1ms);
+int endWithStaticObject(const std::string& kind, const std::string& thread, const std::string& way,
+                        const char* url) {
+    const auto makePlay = [&] {
+        play = kind == "player" ? static_cast<Play*>(new PlayerPlay(url)) : new EnginePlay(url);
+    };
+    thread == "main" ? makePlay() : std::thread(makePlay).join();
+    // Where another thread exits, the library gets ahead of the object in a later call only.
+    const int wanted = kPicturesBeforeObject + (way == "exit" ? 3 : 1);
+    while (pictures < wanted) std::this_thread::sleep_for(1ms);
+    if (way == "exit") endOnAnotherThread();
     if (way == "release") {
         isReleasing = true;
         endOfWait = std::chrono::steady_clock::now() + 500ms;
@@ -247,6 +255,7 @@ int endWithStaticObject(const std::string& kind, const std::string& way, const c
 
 int main(int count, char** arguments) {
     const std::string first = arguments[1];
-    if (first == "player" || first == "engine") return endWithStaticObject(first, arguments[2], arguments[3]);
+    if (first == "player" || first == "engine")
+        return endWithStaticObject(first, arguments[2], arguments[3], arguments[4]);
     return endBusyPlayer(first, std::stoi(arguments[2]), arguments[3], count > 4 ? arguments[4] : nullptr);
 }
