@@ -7,6 +7,8 @@
 #include <string_view>
 #include <type_traits>
 
+#include "platform/kept_text.h"
+
 namespace tesselplayer::orvane {
 
 inline const char* orEmpty(const char* text) { return text ? text : ""; }
@@ -59,7 +61,7 @@ public:
     // Keeps the text until the next one of this class is made on this thread.
     template <class Value>
     const char* keptFor(const Value*, std::string_view end = " }") {
-        thread_local std::string kept;
+        std::string& kept = platform::keptText<Value>();
         kept = std::move(mText.append(end));
         return kept.c_str();
     }

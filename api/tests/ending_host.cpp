@@ -62,8 +62,9 @@ int endBusyPlayer(const std::string& way, int delayMs, const char* url, const ch
 
 struct Play {
     virtual ~Play() = default;
-    virtual void useLate() = 0;  // does what would lead to calls of the host
-    virtual void release() = 0;  // the farewells follow
+    virtual std::string text() = 0;  // one that the library keeps for the thread
+    virtual void useLate() = 0;      // does what would lead to calls of the host
+    virtual void release() = 0;      // the farewells follow
 
     static constexpr auto kSomePictures = 200ms;
 };
@@ -73,6 +74,7 @@ constinit std::atomic<bool> isGone = false, isFaulty = false, isReleasing = fals
 constinit std::atomic<int> pictures = 0;
 constexpr int kPicturesBeforeObject = 2;  // so that no first call makes it
 std::counting_semaphore<> farewells(0);
+const std::string* textBefore = nullptr;
 std::chrono::steady_clock::time_point endOfWait;  // the exit waits so long for a farewell
 
 void reportFault(const char* fault) {
@@ -85,6 +87,7 @@ struct StaticObject {
     ~StaticObject() {
         isGone = true;
         if (Play* left = play.exchange(nullptr)) {
+            if (left->text() != *textBefore) reportFault("the text was spoilt");
             left->useLate();
             isReleasing = true;
             left->release();
@@ -133,6 +136,7 @@ public:
         mPlayer->play();
     }
 
+    std::string text() override { return OrvaneConfiguration().toString(); }
     void useLate() override {
         std::this_thread::sleep_for(kSomePictures);
         mPlayer->setSettingsBundle(new Settings({}));
@@ -207,6 +211,9 @@ public:
         mPlayer->play();
     }
 
+    std::string text() override {
+        return mPlayer->getQuery().getDynamicString(StringDynamicKey(option::kMetaDataInfo)).toStdString();
+    }
     void useLate() override {
         std::this_thread::sleep_for(kSomePictures);
         mPlayer->pause();
@@ -242,6 +249,7 @@ int endWithStaticObject(const std::string& kind, const std::string& thread, cons
     // Where another thread exits, the library gets ahead of the object in a later call only.
     const int wanted = kPicturesBeforeObject + (way == "exit" ? 3 : 1);
     while (pictures < wanted) std::this_thread::sleep_for(1ms);
+    textBefore = new std::string(play.load()->text());
     if (way == "exit") endOnAnotherThread();
     if (way == "release") {
         isReleasing = true;

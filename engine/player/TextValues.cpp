@@ -1,5 +1,7 @@
 #include "engine/player/TextValues.h"
 
+#include "platform/kept_text.h"
+
 namespace com::zq::qxm::player {
 
 AVBuffer* makeTextBuffer(std::string_view text) {
@@ -15,7 +17,7 @@ std::string_view textOf(const AVBuffer& buffer) {
 }
 
 void* lendText(std::string text) {
-    thread_local std::string copy;
+    std::string& copy = platform::keptText<AVBuffer>();
     copy = std::move(text);
     return copy.empty() ? nullptr : copy.data();
 }

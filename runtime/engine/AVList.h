@@ -34,8 +34,8 @@ public:
     using Position = typename std::list<T>::iterator;
 
     AVList() {
-        static const std::string function =
-            std::string("com::zq::qxm::utils::AVList<") + loggedTypeName<T>() + ">::AVList";
+        static const auto& function =
+            *new std::string(std::string("com::zq::qxm::utils::AVList<") + loggedTypeName<T>() + ">::AVList");
         AVLogger::GetInstance().log("av_list", __LINE__, function.c_str(), 2, this, "mEnableAVListStop2:%d",
                                     mEnableAVListStop2);
     }

@@ -38,8 +38,8 @@ public:
     using Slice = std::unique_ptr<AVSlice<T>>;
 
     AVSlicePool() {
-        static const std::string function =
-            std::string("com::zq::qxm::utils::AVSlicePool<") + loggedTypeName<T>() + ">::AVSlicePool";
+        static const auto& function = *new std::string(std::string("com::zq::qxm::utils::AVSlicePool<") +
+                                                       loggedTypeName<T>() + ">::AVSlicePool");
         const int32_t intervalMs = QxGlobalConfig::instance().expireIntervalMs();
         mInterval = plinthkit::TimeDelta::fromMilliseconds(intervalMs);
         AVLogger::GetInstance().log(kLogFile, __LINE__, function.c_str(), 2, this, "checkIntervalMs: %d",
