@@ -178,7 +178,10 @@ private:
 // By default it also waits 5 s for an answer about IPv6 that some routers never give. It still takes an
 // answer that comes after the next question.
 void askNameServersEverySecond() {
-    if (res_init() != 0) return;
+    if (res_init() != 0) {
+        _res.options &= ~RES_INIT;  // else the next lookup uses what the failure has freed
+        return;
+    }
     _res.retrans = 1;
     _res.retry = RES_MAXRETRY;
 }

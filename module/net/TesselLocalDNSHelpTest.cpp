@@ -1,6 +1,7 @@
 #include "module/net/TesselLocalDNSHelp.h"
 
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
 #include <atomic>
 #include <future>
@@ -70,6 +71,18 @@ TEST_F(LocalDNS, KeepsRenewingAnOldAnswerAfterAFailure) {
     answer({"192.0.2.9"});
     while (mDns.isResolving("a")) std::this_thread::yield();
     EXPECT_EQ(mDns.get("a", IPV4, 0), "192.0.2.9");
+}
+
+// Each lookup has the system read its configuration anew, which fails here on a thread that has asked before.
+TEST(LocalDNSLookups, SurviveALackOfDescriptors) {
+    TesselLocalDNSHelp& dns = TesselLocalDNSHelp::getInstance();
+    EXPECT_EQ(dns.getIp("first.invalid", false), "");
+    rlimit before;
+    getrlimit(RLIMIT_NOFILE, &before);
+    const rlimit none = {0, before.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &none);
+    EXPECT_EQ(dns.getIp("second.invalid", false), "");
+    setrlimit(RLIMIT_NOFILE, &before);
 }
 
 TEST(LocalDNSRenewal, GoesOnUntilNobodyHasAskedForHalfAnHour) {
