@@ -70,7 +70,7 @@ TEST(Ending, CallsNoFunctionOfTheHostsOnceItsStaticObjectsHaveGone) {
 // From "not even one" to "enough for the whole play".
 TEST(Ending, APlayerIsReleasedHoweverFewThreadsThereAre) {
     const test::LiveOrigin origin({.joinAfterMs = 1500});
-    for (int threads = 0; threads <= 24; threads += threads < 10 ? 1 : 3) {
+    for (int threads = 0; threads <= 28; threads += threads < 10 ? 1 : 3) {
         test::ChildProcess host(
             {THREAD_LIMIT_HOST, std::to_string(threads), origin.url("/live/h264_aac.flv")});
         EXPECT_EQ(host.wait(), 0) << threads;

@@ -7,7 +7,9 @@
 #include <atomic>
 #include <cerrno>
 #include <cstdlib>
+#include <cstring>
 #include <latch>
+#include <string_view>
 
 #include "api/include/Orvane.h"
 
@@ -35,6 +37,19 @@ struct Viewer final : OrvaneObserver {
 
 }  // namespace
 
+// Has the time asked for.
+struct Settings final : ILiveSettingBundle {
+    int32_t getInt(const char* key, int32_t otherwise) override {
+        return key == std::string_view("plovik_enable_ntp_by_sdk") ? 1 : otherwise;
+    }
+    char* getString(const char* key, const char* otherwise) override {
+        return strdup(key == std::string_view("plovik_ntp_servers") ? "127.0.0.1" : otherwise);
+    }
+    int64_t getLong(const char*, int64_t otherwise) override { return otherwise; }
+    float getFloat(const char*, float otherwise) override { return otherwise; }
+    bool getBool(const char*, bool otherwise) override { return otherwise; }
+};
+
 // In place of the system's, for every library of the process.
 extern "C" [[gnu::visibility("default")]] int pthread_create(pthread_t* thread,
                                                              const pthread_attr_t* attributes,
@@ -48,8 +63,13 @@ extern "C" [[gnu::visibility("default")]] int pthread_create(pthread_t* thread,
 int main(int count, char** arguments) {
     threadsLeft = std::atoi(arguments[1]);
     releasesInNotice = count > 3;
+    Orvane::setGlobalSettingsBundle(new Settings);
+    Orvane::startNodeOptimize(OrvaneNetworkClient::defaultNetworkClient(), false);
     player = Orvane::create();
     player->setObserver(new Viewer);
+    OrvaneConfiguration config;
+    config.enableLiveDNS = true;
+    player->setConfig(config);
     player->enableVideoFrameObserver(true, OrvanePixelFormatRGBA32, OrvaneVideoBufferTypeByteBuffer);
     player->setPlayUrl(arguments[2]);
     player->play();

@@ -352,7 +352,15 @@ bool TesselCppLooper::deliver(TesselMessage&& message, const Delivery& delivery)
     const auto place = core.insert(core.dueTime(delivery), {std::move(blocked), std::move(message)});
     const bool isNext = place == core.queue.begin();
     if (core.lacksThread && core.threadId == 0) Core::startThread_l(mCore);
-    if (core.lacksThread) core.runDue(lock);
+    if (core.lacksThread && !delivery.blocking && platform::mustHostWait()) {
+        // What is due may take a lock that this thread holds.
+        platform::runUnlocked([core = mCore] {
+            std::unique_lock lock(core->mutex);
+            core->runDue(lock);
+        });
+    } else if (core.lacksThread) {
+        core.runDue(lock);
+    }
     lock.unlock();
 
     if (isNext && !ownThread) core.work.notify_one();
