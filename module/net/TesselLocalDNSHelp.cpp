@@ -10,6 +10,7 @@
 #include "core/base/TesselTime.h"
 #include "core/base/TesselUtils.h"
 #include "platform/host_connection.h"
+#include "platform/thread.h"
 
 namespace tesselplayer::module {
 
@@ -43,6 +44,9 @@ TesselLocalDNSHelp::TesselLocalDNSHelp(System system)
       mHandler(std::make_shared<base::TesselHandler>(mLooper, static_cast<Callback*>(this), "DNSHelp")) {}
 
 TesselLocalDNSHelp::~TesselLocalDNSHelp() {
+    std::unique_lock lock(mMutex);
+    mResolved.wait(lock, [this] { return mUnderWay.empty(); });
+    lock.unlock();
     mHandler->close();
     mHandler->removeCallbacksAndMessages(true);
 }
@@ -81,8 +85,7 @@ std::string TesselLocalDNSHelp::getIp(const std::string& host, bool autoUpdate) 
     std::unique_lock lock(mMutex);
     ++mUnderWay[host];
     lock.unlock();
-    resolveNow(host);
-    if (autoUpdate) scheduleUpdate(host);
+    resolveNow(host, autoUpdate);
     lock.lock();
     const auto ips = read_l(host, NetFamily::IPV4);
     return ips.empty() ? "" : ips.front();
@@ -122,14 +125,17 @@ std::vector<std::string> TesselLocalDNSHelp::read_l(const std::string& host, Net
 void TesselLocalDNSHelp::resolveLater_l(const std::string& host, bool autoUpdate) {
     assert(mMutex.isHeld());
     if (!mUnderWay.try_emplace(host, 1).second) return;
-    mHandler->post([this, host, autoUpdate] {
-        resolveNow(host);
-        if (autoUpdate) scheduleUpdate(host);
+    const auto resolve = [this, host, autoUpdate] { resolveNow(host, autoUpdate); };
+    // Each on a thread of its own: one that nobody answers takes many seconds.
+    const bool hasThread = platform::startDetachedThread([resolve] {
+        platform::setCurrentThreadName("name lookup");
+        resolve();
     });
+    if (!hasThread) mHandler->post(resolve);
 }
 
 // Ends a resolution that the caller has counted in mUnderWay.
-void TesselLocalDNSHelp::resolveNow(const std::string& host) {
+void TesselLocalDNSHelp::resolveNow(const std::string& host, bool autoUpdate) {
     auto addresses = mSystem.resolve(host);
     std::lock_guard lock(mMutex);
     if (const auto old = mCache.find(host); old != mCache.end())
@@ -140,6 +146,7 @@ void TesselLocalDNSHelp::resolveNow(const std::string& host) {
         entry->second.updatedMs = mSystem.nowMs();
         if (isNew) entry->second.lastUsedMs = entry->second.updatedMs;
     }
+    if (autoUpdate) scheduleUpdate(host);
     if (--mUnderWay[host] == 0) mUnderWay.erase(host);
     mResolved.notify_all();
 }
@@ -153,12 +160,13 @@ void TesselLocalDNSHelp::scheduleUpdate(const std::string& host) {
 
 void TesselLocalDNSHelp::handleMessage(const base::TesselMessage& message) {
     const auto& host = *static_cast<const std::string*>(message.obj().get());
-    std::lock_guard lock(mMutex);
+    std::unique_lock lock(mMutex);
     const auto entry = mCache.find(host);
     if (entry == mCache.end() || mSystem.nowMs() - entry->second.lastUsedMs > kUpdateWhileUsedMs) return;
     TESSEL_LOGD(this, "auto update, host: %s", host.c_str());
-    resolveLater_l(host, false);
-    scheduleUpdate(host);
+    ++mUnderWay[host];
+    lock.unlock();
+    resolveNow(host, true);  // one after another: nobody waits for these, and there may be thousands
 }
 
 }  // namespace tesselplayer::module

@@ -1,4 +1,4 @@
-// The process's cache of the system's name resolution, filled on a thread of its own.
+// The process's cache of the system's name resolution, filled on threads of its own.
 #pragma once
 
 #include <cstdint>
@@ -57,7 +57,7 @@ private:
     };
 
     void handleMessage(const base::TesselMessage& message) override;  // an automatic renewal is due
-    void resolveNow(const std::string& host);
+    void resolveNow(const std::string& host, bool autoUpdate);
     void resolveLater_l(const std::string& host, bool autoUpdate);
     void scheduleUpdate(const std::string& host);
     std::vector<std::string> read_l(const std::string& host, NetFamily family);

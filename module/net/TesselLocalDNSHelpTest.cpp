@@ -73,6 +73,20 @@ TEST_F(LocalDNS, KeepsRenewingAnOldAnswerAfterAFailure) {
     EXPECT_EQ(mDns.get("a", IPV4, 0), "192.0.2.9");
 }
 
+TEST(LocalDNSLookups, DoNotWaitForOneThatNobodyAnswers) {
+    std::promise<void> end;
+    const auto resolve = [&](const std::string& host) {
+        if (host == "silent") end.get_future().wait();
+        return std::vector<base::TesselInetAddress>{{host, "192.0.2.1"}};
+    };
+    TesselLocalDNSHelp dns({resolve, [] { return 0; }, INT32_MAX});
+    dns.preResolve("silent", false);
+    dns.preResolve("known", false);
+    EXPECT_EQ(dns.get("known", IPV4, 60000), "192.0.2.1");
+    EXPECT_TRUE(dns.isResolving("silent"));
+    end.set_value();
+}
+
 // Each lookup has the system read its configuration anew, which fails here on a thread that has asked before.
 TEST(LocalDNSLookups, SurviveALackOfDescriptors) {
     TesselLocalDNSHelp& dns = TesselLocalDNSHelp::getInstance();
