@@ -55,12 +55,20 @@ std::shared_ptr<base::TesselHandler> PlayerThread::makeHandler(const char* name)
 }
 
 void PlayerThread::post(Work call) {
-    if (!isCurrent()) return mApiHandle->post(std::move(call));
+    mApiHandle->post(isCurrent() ? countPosted(std::move(call)) : std::move(call));
+}
+
+void PlayerThread::postFirst(Work call) {
+    auto message = mApiHandle->obtainMessage(0, 0, 0, std::make_shared<Work>(countPosted(std::move(call))));
+    mLooper->deliver(std::move(message), {.highPriority = true, .sender = mApiHandle.get()});
+}
+
+PlayerThread::Work PlayerThread::countPosted(Work call) {
     ++mCallsPostedFromNotices;
-    mApiHandle->post([this, call = std::move(call)] {
+    return [this, call = std::move(call)] {
         --mCallsPostedFromNotices;
         call();
-    });
+    };
 }
 
 void PlayerThread::run(Work call) {
@@ -98,6 +106,7 @@ void PlayerThread::postTask(Work work, int64_t delayMs) {
 void PlayerThread::cancelTasks() { mTaskHandle->removeCallbacksAndMessages(false); }
 
 void PlayerThread::handleMessage(const base::TesselMessage& message) {
+    if (message.obj()) return (*static_cast<const Work*>(message.obj().get()))();
     const auto task = static_cast<size_t>(message.what());
     TESSEL_LOGD(mPlayerId, "%s", kTaskNames[task]);
     mTasks[task]();

@@ -49,6 +49,8 @@ public:
     // middle of the player's work: what could upset that work is posted even there.
     void post(Work call);
     void run(Work call);  // in place where runsInPlace(), else posted
+    // On the player's thread: ahead of all that is posted, so that nothing changes the player before.
+    void postFirst(Work call);
     // Waits for it; in place on the player's thread. The host may hold that thread up in a notice, so the
     // wait ends after two seconds, and the call runs later. It may thus outlive what the caller has on its
     // stack.
@@ -71,6 +73,7 @@ public:
 
 private:
     void handleMessage(const base::TesselMessage& message) override;
+    Work countPosted(Work call);
     std::shared_ptr<base::TesselHandler> makeHandler(const char* name);
 
     const int32_t mPlayerId;

@@ -111,7 +111,7 @@ bool PullControl::switchLine(const TesselJSONObject& config) {
 
     TESSEL_LOGI(mPlayer.id, "'%s' line: %s is in unused lines.", mPlayer.levelName(), line.c_str());
     report(kFollowed);
-    mPlayer.thread.post([this, other] {
+    mPlayer.thread.postFirst([this, other] {
         if (mPlayer.level() == other) return;  // an error has done it meanwhile
         if (mPlayer.format() == TesselFormat::VANTEL &&
             mPlayer.streamInfo().getUrl(mPlayer.resolution(), other, TesselFormat::VANTEL).empty()) {
@@ -215,7 +215,7 @@ void PullControl::takeStreamData(const std::string& streamData) {
 }
 
 void PullControl::restart(const char* callApi, std::function<void()> change) {
-    mPlayer.thread.post([this, callApi, change = std::move(change)] {
+    mPlayer.thread.postFirst([this, callApi, change = std::move(change)] {
         mPlayer.play.pendingPullRestartFirstFrame = mPlayer.play.userPlayed;
         mControl.reopen(callApi, kReasonPullControl, change);
     });

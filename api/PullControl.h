@@ -14,7 +14,7 @@
 namespace tesselplayer::orvane {
 
 // On the player's thread, possibly inside a notice: so a message is checked at once, and the stream is
-// reopened by a posted call. A message that is refused leaves the play as it is.
+// reopened by the next call. A message that is refused leaves the play as it is.
 class PullControl {
 public:
     // The host's answer. It is true only for a message that is well-formed but can't be followed.

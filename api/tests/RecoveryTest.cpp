@@ -2,6 +2,8 @@
 #include <gmock/gmock.h>
 
 #include <cstring>
+#include <future>
+#include <latch>
 
 #include "api/PlayerContext.h"
 #include "api/PublicChoices.h"
@@ -569,6 +571,25 @@ TEST_F(PullRestart, TakesNewStreamDataOnlyIfItIsWhole) {
     EXPECT_THAT(requestedPaths(), ElementsAre("", "", "/main/origin"));
 }
 
+TEST_F(PullRestart, LeavesAloneWhatTheHostHasChosenSince) {
+    playDescription(describe({"hd"}));
+    ASSERT_TRUE(await({"video true"}));
+    std::latch isHeldUp(1), goOn(1);
+    const auto holdUp = std::async(std::launch::async, [&] {
+        onPlayerThread([&](PlayerContext&) {
+            isHeldUp.count_down();
+            goOn.wait();
+        });
+    });
+    isHeldUp.wait();
+    EXPECT_FALSE(send(Json().put("stream_data", describe({"origin"}))));  // it will be followed later
+    player->stop();
+    playDescription(describe({"sd"}), OrvaneResolutionSD);
+    goOn.count_down();
+    ASSERT_TRUE(await({"video true"}));
+    EXPECT_EQ(text("SarnexKeyGetCurPlayResolution"), "sd");
+}
+
 TEST_F(PullRestart, GoesBackFromTheOriginOnlyToAResolutionThatIsThere) {
     failWith(404, "/main/sd");
     playDescription(describe({"origin", "hd", "sd"}, R"({"EnableBackupOriginInDecodeError": 1})"));
@@ -583,14 +604,25 @@ TEST_F(PullRestart, GoesBackFromTheOriginOnlyToAResolutionThatIsThere) {
                 ElementsAre("/main/hd", "/main/sd", "/main/origin", "/main/origin", "/main/hd", "/main/hd"));
 }
 
-TEST_F(PullRestart, MovesUpFromAResolutionThatIsWithdrawn) {
-    Json description(describe({"origin", "hd", "ld"}));
-    const Json line = Json().put("flv", origin.url("/main/stream-1_sd.flv/live/") + kSample);
-    description.merge(Json().put("data", Json().put("sd", Json().put("main", line))), true);
-    playDescription(description.toString(), OrvaneResolutionSD);
-    ASSERT_TRUE(await({"Playing"}));
-    EXPECT_FALSE(send(Json(
-        R"({"mode": "disable_template", "stream_id": "1", "disabled_template": {"templates": ["sd"]}})")));
+// Its address names the template.
+class WithdrawnResolution : public PullRestart {
+protected:
+    void playSdAnd(const Lines& others) {
+        Json description(describe(others));
+        const Json line = Json().put("flv", origin.url("/main/stream-1_sd.flv/live/") + kSample);
+        description.merge(Json().put("data", Json().put("sd", Json().put("main", line))), true);
+        playDescription(description.toString(), OrvaneResolutionSD);
+        ASSERT_TRUE(await({"Playing"}));
+    }
+    bool withdrawSd() {
+        return send(Json(
+            R"({"mode": "disable_template", "stream_id": "1", "disabled_template": {"templates": ["sd"]}})"));
+    }
+};
+
+TEST_F(WithdrawnResolution, GivesWayToABetterOne) {
+    playSdAnd({"origin", "hd", "ld"});
+    EXPECT_FALSE(withdrawSd());
     ASSERT_TRUE(await({"video false"}));
     EXPECT_EQ(requestedPaths().back(), "/main/hd");
 }
