@@ -132,6 +132,7 @@ bool PullControl::disableTemplates(const TesselJSONObject& config) {
         return kNotPossible;
     }
 
+    const TesselStreamInfoWrapper whole = stream;
     bool hasDisabled = false;
     for (const std::string& name : templates.toStringList()) {
         const TesselResolution resolution = stream.getResolutionTypeFromTemplate(name);
@@ -154,6 +155,7 @@ bool PullControl::disableTemplates(const TesselJSONObject& config) {
     const std::string name = resolutionToString(candidate);
     if (!stream.hasResolution(candidate, TesselLevel::NONE)) {
         TESSEL_LOGW(mPlayer.id, "no backup resolution");
+        if (!stream.hasAnyStream()) stream = whole;  // else the next drop would end the play
         return kNotPossible;
     }
     TESSEL_LOGI(mPlayer.id, "candidate resolution: %s.", name.c_str());

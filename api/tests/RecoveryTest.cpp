@@ -627,5 +627,12 @@ TEST_F(WithdrawnResolution, GivesWayToABetterOne) {
     EXPECT_EQ(requestedPaths().back(), "/main/hd");
 }
 
+TEST_F(WithdrawnResolution, IsKeptWhereThereIsNoOther) {
+    playSdAnd({});
+    EXPECT_TRUE(withdrawSd());
+    engineSays(notice::kPlayCompleted);
+    EXPECT_TRUE(await({"video false"}));
+}
+
 }  // namespace
 }  // namespace tesselplayer::orvane
