@@ -590,6 +590,15 @@ TEST_F(PullRestart, LeavesAloneWhatTheHostHasChosenSince) {
     EXPECT_EQ(text("SarnexKeyGetCurPlayResolution"), "sd");
 }
 
+TEST_F(PullRestart, LeavesAloneWhatTheHostHasChosenForTheNextOpen) {
+    playDescription(describe({"hd"}));
+    ASSERT_TRUE(await({"video true"}));
+    player->prepare(describe({"sd"}).c_str(), OrvaneResolutionSD, nullptr);
+    EXPECT_FALSE(send(Json().put("stream_data", describe({"origin"}))));
+    ASSERT_TRUE(await({"video false"}));
+    EXPECT_EQ(text("SarnexKeyGetCurPlayResolution"), "sd");
+}
+
 TEST_F(PullRestart, GoesBackFromTheOriginOnlyToAResolutionThatIsThere) {
     failWith(404, "/main/sd");
     playDescription(describe({"origin", "hd", "sd"}, R"({"EnableBackupOriginInDecodeError": 1})"));
