@@ -1,8 +1,16 @@
 #include "core/base/TesselDeviceInfo.h"
 
+#include <sys/utsname.h>
+
 #include "core/base/TesselUtils.h"
 
 namespace tesselplayer::base {
+
+std::string TesselDeviceInfo::getArch() {
+    utsname system{};
+    uname(&system);
+    return system.machine;
+}
 
 std::string TesselDeviceInfo::toString(bool multiLine) {
     const std::string text = TesselUtils::join(

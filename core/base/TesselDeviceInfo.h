@@ -11,7 +11,7 @@ struct TesselDeviceInfo {
     static std::string getModel() { return "Linux"; }
     static std::string getOsName() { return "linux"; }
     static std::string getOsVersion() { return "Linux"; }
-    static std::string getArch() { return "x86_64"; }
+    static std::string getArch();  // "x86_64" or "aarch64"
 
     static std::string toString(bool multiLine);
 };
