@@ -106,7 +106,10 @@ void PlayerThread::postTask(Work work, int64_t delayMs) {
 void PlayerThread::cancelTasks() { mTaskHandle->removeCallbacksAndMessages(false); }
 
 void PlayerThread::handleMessage(const base::TesselMessage& message) {
-    if (message.obj()) return (*static_cast<const Work*>(message.obj().get()))();
+    if (const auto* first = static_cast<const Work*>(message.obj().get())) {
+        if (!mClosed) (*first)();  // which close() can't remove
+        return;
+    }
     const auto task = static_cast<size_t>(message.what());
     TESSEL_LOGD(mPlayerId, "%s", kTaskNames[task]);
     mTasks[task]();
