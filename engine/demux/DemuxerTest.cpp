@@ -620,6 +620,132 @@ TEST(Demuxer, AFewBytesDontTakeGigabytes) {
     }
 }
 
+std::string bigEndian(std::initializer_list<size_t> numbers) {
+    std::string bytes;
+    for (const size_t number : numbers) bytes += bigEndian(static_cast<uint32_t>(number));
+    return bytes;
+}
+
+std::string box(const std::string& name, const std::string& content) {
+    return bigEndian(content.size() + 8) + name + content;
+}
+
+// With one more box at the beginning of moov, or of the first one with that name in it.
+std::string withBox(std::string file, const std::string& name, const std::string& inner) {
+    for (const std::string& outer : {"moov"s, name}) {
+        const size_t at = file.find(outer);
+        file.replace(at - 4, 4, bigEndian(ByteReader(toBytes(file).subspan(at - 4)).u32() + inner.size()));
+        if (outer == name) return file.insert(at + 4, inner);
+    }
+    return file;
+}
+
+std::string repeat(const std::string& text, size_t times) {
+    std::string all;
+    while (times-- > 0) all += text;
+    return all;
+}
+
+std::string remuxedToMp4(const std::string& options) {
+    const test::TemporaryFolder folder;
+    const std::string path = folder.path() / "a.mp4";
+    remux(TEST_MEDIA_DIR "/h264_aac.flv", path, {"mp4", options});
+    return test::readFile(path);
+}
+
+TEST(Demuxer, AShortFileDoesntTakeGigabytes) {
+    const std::string film = remuxedToMp4("movflags=faststart");
+    const std::string fragments = remuxedToMp4("movflags=frag_keyframe+empty_moov+default_base_moof");
+    constexpr uint32_t kMany = 85'000'000;
+    const std::string media = box("mdat", std::string(100'000, '\0'));  // the library would read on over less
+
+    const size_t header = film.find("moov") - 4;
+    const std::string manySamples = withField(withField(film, "stsz", 1, 1), "stsz", 2, kMany);
+
+    // The index leads into the second media.
+    const size_t first = fragments.find("moof") - 4, second = fragments.find("moof", first + 8) - 4;
+    const std::string manyInside = withField(withField(fragments, "trun", 0, 1), "trun", 1, kMany);
+    const std::string hidden = manyInside.substr(first, fragments.find("mdat") - 4 - first) + media;
+    const std::string index =
+        box("sidx", bigEndian({0, 1, 1000, 0, 0, 2}) + bigEndian({second - first + media.size(), 1000, 0}) +
+                        bigEndian({hidden.size(), 1000, 0}));
+    const std::string amidMedia = fragments.substr(0, first) + index +
+                                  fragments.substr(first, second - first) +
+                                  bigEndian(media.size() + hidden.size()) + media.substr(4) + hidden;
+
+    // The library takes for sound what its samples' format says, and then goes by the chunks.
+    std::string sound = withField(withField(film, "stts", 1, 1), "stts", 3, 1);
+    sound = withField(withField(sound, "stsc", 1, 1), "stsc", 3, 1 << 28);
+    sound.replace(sound.find("vide"), 4, "data");
+    sound.replace(sound.find("avc1", sound.find("stsd")), 4, "sowt");
+
+    std::string edits = film;
+    edits.replace(edits.find("edts"), 4, "free");
+    const std::string manyEdits = repeat(bigEndian({10'000, 0, 1 << 16}), 60'000);
+    edits = withBox(edits, "trak", box("elst", bigEndian({0, 1}) + manyEdits));
+
+    const struct {
+        const char* name;
+        const std::string& file;
+    } cases[] = {
+        {"behind media and a box that nobody knows",
+         film.substr(0, header) + media + box("abcd", "") + manySamples.substr(header)},
+        {"amid media", amidMedia},
+        {"sound that doesn't say so", sound},
+        {"more edits than it tells of", edits},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const int64_t beforeMb = peakMemoryMb();
+        TestInput input;
+        input.context.openInstead = [&](const std::string& url, std::unique_ptr<ByteSource>* out) {
+            *out = std::make_unique<MemorySource>(c.file, url);
+            return 0;
+        };
+        if (input.open("http://server/a.mp4") == 0) {
+            readAll(*input.demuxer);
+            input.demuxer->seek(input.demuxer->durationMs() / 2);
+        }
+        EXPECT_LE(peakMemoryMb() - beforeMb, kLittleMb);
+    }
+}
+
+TEST(Demuxer, PlaysAFilmWhoseIndexIsOutOfDate) {
+    std::string film = remuxedToMp4("movflags=dash+global_sidx+frag_keyframe+default_base_moof");
+    film.insert(film.find("moof") - 4, box("free", std::string(100, '\0')));
+    TestInput input;
+    input.context.openInstead = [&](const std::string& url, std::unique_ptr<ByteSource>* out) {
+        *out = std::make_unique<MemorySource>(film, url);
+        return 0;
+    };
+    ASSERT_EQ(input.open("http://server/a.mp4"), 0);
+    const Content content = readAll(*input.demuxer);
+    EXPECT_EQ(content.result, Demuxer::kEnd);
+    EXPECT_EQ(content.dts[AVSource::kVideo].size(), 250u);
+}
+
+TEST(Demuxer, StopsAmidTablesThatWouldTakeHours) {
+    const std::string film = remuxedToMp4("movflags=faststart");
+    std::string tables;
+    for (uint32_t left = 1'000'000; left > 0; --left) tables += "stsc" + bigEndian({0, left});
+    const struct {
+        const char* name;
+        const std::string file;
+    } cases[] = {
+        {"tables that lie in each other", withBox(film, "moov", box("free", tables))},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        TestInput input;
+        input.context.openInstead = [&](const std::string& url, std::unique_ptr<ByteSource>* out) {
+            *out = std::make_unique<MemorySource>(c.file, url);
+            return 0;
+        };
+        input.interrupter.setAfter(std::chrono::milliseconds(500));
+        EXPECT_LT(input.open("http://server/a.mp4"), 0);
+    }
+}
+
 // The library searches it for packets, to and fro.
 TEST(Demuxer, DamageInAFilmDoesNotFloodItsServer) {
     std::string film = test::readFile(TEST_MEDIA_DIR "/hevc_aac.ts");

@@ -29,8 +29,8 @@ constexpr struct {
 int64_t Mp4Claims::Track::records() const {
     // The library keeps plain samples of sound in groups.
     constexpr int64_t kGroupSize = 1024;
-    const int64_t perChunk = samplesPerChunk / kGroupSize + 1;
-    const int64_t records = isPcm && hasSound && !hasOther ? chunks * perChunk : samples;
+    const int64_t groups = mayBePcm ? chunks * (samplesPerChunk / kGroupSize + 1) : 0;
+    const int64_t records = isPcm && hasSound && !hasOther ? groups : std::max(samples, groups);
     // Each edit may name all of them again. Most files have one, and an empty one before it.
     return std::min(records, kMaxRecords + 1) * std::max<int64_t>(edits - 1, 1);
 }
@@ -42,11 +42,12 @@ bool Mp4Claims::accept(Bytes box) {
         // Wherever it stands: the library finds them in boxes where nobody would look.
         const std::string_view name = text.substr(at, kNameSize);
         ByteReader body(box.subspan(at + kNameSize));
-        const bool hasLongSize = at >= kSizeSize && ByteReader(box.subspan(at - kSizeSize)).u32() == 1;
-        if (hasLongSize) body.take(kLongSizeSize);
-        if (name == "cmov") return false;  // compressed, which would hide the others
+        uint64_t size = at >= kSizeSize ? ByteReader(box.subspan(at - kSizeSize)).u32() : 0;
+        if (size == 1) size = body.number(kLongSizeSize);
+        if (name == "cmov") return false;                     // compressed, which would hide the others
+        if (name == "sidx" && at != kSizeSize) return false;  // noteFragments wouldn't see it
         countRecords(name, body);
-        if (!acceptTable(name, body) || mRecords + mTrack.records() > kMaxRecords) return false;
+        if (!acceptTable(name, size, body) || mRecords + mTrack.records() > kMaxRecords) return false;
     }
     return true;
 }
@@ -77,7 +78,7 @@ void Mp4Claims::countRecords(std::string_view name, ByteReader body) {
     }
 }
 
-bool Mp4Claims::acceptTable(std::string_view name, ByteReader body) {
+bool Mp4Claims::acceptTable(std::string_view name, uint64_t size, ByteReader body) {
     const uint32_t versionAndFlags = body.u32();
     const uint32_t sampleSize = name == "stsz" || name == "stz2" ? body.u32() : 0;
     const int64_t count = body.u32();
@@ -89,12 +90,21 @@ bool Mp4Claims::acceptTable(std::string_view name, ByteReader body) {
     if (name == "trun") entryBits = std::popcount(versionAndFlags & 0xF00) * 32;
     if (count * entryBits / 8 > std::ssize(body.rest())) return false;
 
-    if (name == "trun") mRecords += count;
+    if (name == "trun" || name == "stsc") mRecords += count;
     if (name == "stsz" || name == "stz2") mTrack.samples = std::max(mTrack.samples, count);
     if (name == "stco" || name == "co64") mTrack.chunks = std::max(mTrack.chunks, count);
-    if (name == "elst") mTrack.edits = std::max(mTrack.edits, count);
-    if (name == "stts") mTrack.isPcm &= count == 1 && body.number(8) % (uint64_t{1} << 32) == 1;
-    for (int64_t i = 0; name == "stsc" && i < count; ++i) {
+    if (name == "elst") {  // the library goes by the box's size, where 0 means all that follows
+        const uint64_t bytes = std::min<uint64_t>(size - 16, body.rest().size());
+        mTrack.edits = std::max<int64_t>(mTrack.edits, bytes / (versionAndFlags >> 24 == 1 ? 20 : 12));
+    }
+    if (name == "stts") {
+        body.take(4);
+        const uint32_t duration = body.u32();
+        mTrack.isPcm &= count == 1 && duration == 1;
+        mTrack.mayBePcm |=
+            count == 1 && (duration == 1 || duration > INT32_MAX);  // a negative one counts as 1
+    }
+    for (int64_t i = 0; name == "stsc" && i < count && mRecords <= kMaxRecords; ++i) {
         body.take(4);
         mTrack.samplesPerChunk = std::max<int64_t>(mTrack.samplesPerChunk, body.u32());
         body.take(4);
@@ -132,11 +142,12 @@ int64_t Mp4Source::enterBox() {
     uint64_t size = header.u32();
     const std::string_view name = asText(header.take(kNameSize));
     if (size == 1) size = header.number(8);
-    const bool isMedia = name == "mdat";
+    const bool isMedia = name == "mdat", isIndex = name == "sidx";
     if (size == 0 && isMedia) size = INT64_MAX;
     if (size < 2 * kNameSize) return 0;  // the library stops there, too
     if (isMedia) {
         mBoxEnd = static_cast<int64_t>(std::min<uint64_t>(size, INT64_MAX - mNext)) + mNext;
+        mBoxEnd = std::min(mBoxEnd, nextBox(mNext));
     } else {
         if (size > kMaxTableBytes) return mRefusal = error::kInvalidData;
         mTables.resize(size);
@@ -148,6 +159,7 @@ int64_t Mp4Source::enterBox() {
         if (!mClaims.accept(mTables)) return mRefusal = isCut ? error::kReceiveFailed : error::kInvalidData;
     }
     if (isSeekable()) noteBox();
+    if (isSeekable() && isIndex) noteFragments();
     return 1;
 }
 
@@ -155,6 +167,42 @@ void Mp4Source::noteBox() {
     const auto next = mBoxes.upper_bound(mNext);
     const bool goesOn = next != mBoxes.begin() && std::prev(next)->second == mNext;
     (goesOn ? std::prev(next)->second : mBoxes[mNext]) = mBoxEnd;
+}
+
+// Once an index reaches to the file's end, or to a box there that tells its own size last, the library looks
+// for boxes wherever any index says that a fragment begins, be it amid media. It passes over other indexes,
+// which may be out of date.
+void Mp4Source::noteFragments() {
+    ByteReader index(mTables);
+    const bool hasLongSize = index.u32() == 1;
+    index.take(kNameSize + (hasLongSize ? kLongSizeSize : 0));
+    const size_t timeSize = index.u32() >> 24 == 0 ? 4 : 8;
+    index.take(8 + timeSize);
+    uint64_t begin = mBoxEnd + index.number(timeSize);
+    for (uint32_t left = index.u32() & 0xFFFF; left > 0 && index.ok(); --left) {
+        mFragments.push_back(static_cast<int64_t>(begin));
+        begin += index.u32();
+        index.take(8);
+    }
+    const int64_t left = size() - static_cast<int64_t>(begin);
+    mIsIndexed = mIsIndexed || left == 0 || left == lastNumber();
+    if (!mIsIndexed) return;
+    for (const int64_t fragment : mFragments) mBoxes.try_emplace(fragment, fragment);
+    mFragments.clear();
+}
+
+int64_t Mp4Source::lastNumber() {
+    if (mLastNumber) return *mLastNumber;
+    uint8_t bytes[4] = {};
+    const int64_t position = mFile->position();
+    if (mFile->seek(size() - std::ssize(bytes)) == 0) mFile->readFully(bytes);
+    mFile->seek(position);
+    return *(mLastNumber = ByteReader{Bytes(bytes)}.u32());
+}
+
+int64_t Mp4Source::nextBox(int64_t position) const {
+    const auto next = mBoxes.upper_bound(position);
+    return next != mBoxes.end() ? next->first : INT64_MAX;
 }
 
 int32_t Mp4Source::seekTo(int64_t position) {
@@ -167,10 +215,11 @@ int32_t Mp4Source::seekTo(int64_t position) {
     mNext = mBoxEnd = position;
     const int32_t result = mFile->seek(position);
     const auto next = mBoxes.upper_bound(position);
-    if (next != mBoxes.begin() && position < std::prev(next)->second)
-        mBoxEnd = std::prev(next)->second;
-    else if (result == 0 && !isIn(*mFile))  // between the boxes that are known
-        mBoxEnd = next != mBoxes.end() ? next->first : INT64_MAX;
+    const int64_t knownEnd = next != mBoxes.begin() ? std::prev(next)->second : -1;
+    if (position < knownEnd)
+        mBoxEnd = std::min(knownEnd, nextBox(position));
+    else if (position > knownEnd && result == 0 && !isIn(*mFile))  // between the boxes that are known
+        mBoxEnd = nextBox(position);
     return result;
 }
 

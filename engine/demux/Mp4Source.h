@@ -3,6 +3,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 
 #include "engine/demux/ByteReader.h"
 #include "engine/demux/ByteSource.h"
@@ -19,13 +20,13 @@ private:
     struct Track {
         int64_t samples = 0, chunks = 0, samplesPerChunk = 0, edits = 0;
         bool hasSound = false, hasOther = false;
-        bool isPcm = true;  // as far as its times tell
+        bool isPcm = true, mayBePcm = false;  // as far as all its times tell, or some
 
         int64_t records() const;
     };
 
     void countRecords(std::string_view name, ByteReader body);
-    bool acceptTable(std::string_view name, ByteReader body);
+    bool acceptTable(std::string_view name, uint64_t size, ByteReader body);
 
     Track mTrack;  // the last one
     int64_t mTracks = 0;
@@ -46,14 +47,20 @@ private:
     int32_t seekTo(int64_t position) override;
     int64_t enterBox();
     void noteBox();
+    void noteFragments();
+    int64_t lastNumber();
+    int64_t nextBox(int64_t position) const;
 
     const std::unique_ptr<ByteSource> mFile;
     Mp4Claims mClaims;
-    std::map<int64_t, int64_t> mBoxes;  // begin and end of each row that was entered
-    int64_t mNext = 0;                  // the position that readSome goes on with
-    int64_t mBoxEnd = 0;                // of the box that it lies in
-    int32_t mRefusal = 0;               // of that box
-    std::vector<uint8_t> mTables;       // that box, unless it is media; the file is behind it then
+    std::map<int64_t, int64_t> mBoxes;   // begin and end of each row that was entered, or is to come
+    std::vector<int64_t> mFragments;     // that indexes tell of, until one of them counts
+    bool mIsIndexed = false;             // one does
+    std::optional<int64_t> mLastNumber;  // in the file
+    int64_t mNext = 0;                   // the position that readSome goes on with
+    int64_t mBoxEnd = 0;                 // of the box that it lies in
+    int32_t mRefusal = 0;                // of that box
+    std::vector<uint8_t> mTables;        // that box, unless it is media; the file is behind it then
 };
 
 }  // namespace com::zq::qxm::player
