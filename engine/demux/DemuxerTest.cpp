@@ -726,12 +726,17 @@ TEST(Demuxer, PlaysAFilmWhoseIndexIsOutOfDate) {
 
 TEST(Demuxer, StopsAmidTablesThatWouldTakeHours) {
     const std::string film = remuxedToMp4("movflags=faststart");
-    std::string tables;
+    std::string texts, tables;
+    for (uint32_t language = 0x421; language < 0x7FFF; ++language)
+        for (const char* name :
+             {"alb", "ART", "cmt", "com", "cpy", "day", "des", "dir", "enc", "gen", "grp", "nam"})
+            texts += bigEndian(13) + '\xA9' + name + bigEndian(1 << 16 | language) + 'x';
     for (uint32_t left = 1'000'000; left > 0; --left) tables += "stsc" + bigEndian({0, left});
     const struct {
         const char* name;
         const std::string file;
     } cases[] = {
+        {"texts in many languages", withBox(film, "moov", box("udta", texts))},
         {"tables that lie in each other", withBox(film, "moov", box("free", tables))},
     };
     for (const auto& c : cases) {

@@ -100,7 +100,10 @@ private:
         const bool mayRead = mDemuxer.mBytesLeft > 0 && mDemuxer.mInput->nb_programs <= kMaxPrograms &&
                              Clock::now() <= mDemuxer.mSeekDeadline;
         out = out.first(std::min(out.size(), kLookEveryBytes));
-        const int count = mayRead ? static_cast<int>(mSource.read(out)) : int{error::kDamagedStream};
+        // What the library makes of a few bytes may take it longer than the bytes.
+        const int count = mDemuxer.mContext.interrupter.isSet() ? AVERROR_EXIT
+                          : mayRead                             ? static_cast<int>(mSource.read(out))
+                                                                : int{error::kDamagedStream};
         mDemuxer.mBytesLeft -= std::max(count, 0);
         if (count != 0) mDemuxer.mSourceFailure = std::min(count, 0);
         std::vector<uint8_t>& kept = mDemuxer.mOpeningBytes;
