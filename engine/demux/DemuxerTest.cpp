@@ -14,7 +14,9 @@
 #include "engine/demux/TestInput.h"
 #include "engine/demux/TestRemux.h"
 #include "engine/demux/Timeline.h"
+#include "runtime/engine/AVLogger.h"
 #include "runtime/engine/AVNumbers.h"
+#include "runtime/engine/AVOsWrapper.h"
 #include "runtime/engine/AVSource.h"
 #include "tests/support/LiveOrigin.h"
 #include "tests/support/TemporaryFolder.h"
@@ -684,6 +686,10 @@ TEST(Demuxer, AShortFileDoesntTakeGigabytes) {
     const std::string manyEdits = repeat(bigEndian({10'000, 0, 1 << 16}), 60'000);
     edits = withBox(edits, "trak", box("elst", bigEndian({0, 1}) + manyEdits));
 
+    std::string largePictures = fragments;  // 16000x16000
+    const std::string parameterSet = "\x67\x64\0\x1E\xAC\xD9\x40\x0F\xA0\x01\xF4\x64"s;
+    largePictures.replace(largePictures.find("\x67\x64"), 26, parameterSet + std::string(14, '\0'));
+
     const struct {
         const char* name;
         const std::string& file;
@@ -693,6 +699,7 @@ TEST(Demuxer, AShortFileDoesntTakeGigabytes) {
         {"amid media", amidMedia},
         {"sound that doesn't say so", sound},
         {"more edits than it tells of", edits},
+        {"pictures that no decoder should open", largePictures},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
@@ -708,6 +715,23 @@ TEST(Demuxer, AShortFileDoesntTakeGigabytes) {
         }
         EXPECT_LE(peakMemoryMb() - beforeMb, kLittleMb);
     }
+}
+
+// Probing decodes no pictures, which the library would report each time.
+TEST(Demuxer, ReportsNoErrorOfAWholeFile) {
+    static std::string texts;
+    const auto wrapper = plinthkit::makeRef<AVOsWrapper>();
+    wrapper->textCallback = [](AVOsWrapper*, int, int, const char* text) -> int64_t {
+        texts += text;
+        return 0;
+    };
+    std::thread([&] {
+        wrapper->attachThread();
+        av_tls_set_log_callback(wrapper);
+        for (const char* name : {"hevc_aac.ts", "h264_aac_fragmented.mp4"})
+            EXPECT_EQ(TestInput().open(TEST_MEDIA_DIR "/"s + name), 0);
+    }).join();
+    EXPECT_EQ(texts, "");
 }
 
 TEST(Demuxer, PlaysAFilmWhoseIndexIsOutOfDate) {

@@ -48,6 +48,15 @@ Bytes findVvcRecord(Bytes file) {
     return box.take(size - 2 * kFieldSize);
 }
 
+// Probing would decode the pictures of all tracks, however large they are.
+std::string listDecodersForProbing() {
+    std::string names;
+    void* place = nullptr;
+    while (const AVCodec* codec = av_codec_iterate(&place))
+        if (codec->type != AVMEDIA_TYPE_VIDEO) (names += codec->name) += ',';
+    return names;
+}
+
 int32_t mediaKindOf(const AVStream& stream) {
     switch (stream.codecpar->codec_type) {
         case AVMEDIA_TYPE_VIDEO:
@@ -193,6 +202,7 @@ int32_t LibraryDemuxer::openInput(bool isMp4, int flags) {
     AVDictionary* options = nullptr;
     const char* others = mContext.wantsSubtitles ? kSubtitleFormats : kMediaFormats;
     av_dict_set(&options, "format_whitelist", isMp4 ? "mov" : others, 0);
+    av_dict_set(&options, "codec_whitelist", listDecodersForProbing().c_str(), 0);
     av_dict_set_int(&options, "max_streams", kMaxStreams, 0);
     av_dict_set(&options, "fpsprobesize", "0", 0);
     av_dict_set(&options, "analyzeduration", "500000", 0);

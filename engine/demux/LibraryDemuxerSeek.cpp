@@ -30,7 +30,8 @@ void LibraryDemuxer::measure() {
         if (mStreams[kind] < 0) continue;
         const AVStream& stream = streamOf(kind);
         // Probing overlooks a track that begins late, and gives it the times of the other.
-        const bool wasFound = stream.codecpar->width > 0 || stream.codecpar->sample_rate > 0;
+        const AVCodecParameters& codec = *stream.codecpar;
+        const bool wasFound = codec.width > 0 || codec.extradata_size > 0 || codec.sample_rate > 0;
         knowsTracks = wasFound && stream.start_time != AV_NOPTS_VALUE && stream.duration > 0;
         const int64_t beginMs = toMs(stream.start_time, stream.time_base);
         startMs = std::min(startMs, beginMs);

@@ -43,6 +43,7 @@ static void ff_tls_callback(void* context, int level, const char* format, va_lis
         return;
     }
     if (level > AV_LOG_ERROR) return;
+    if (strstr(format, "not on whitelist")) return;  // probing is to open no decoder for pictures
     char line[512];
     int printPrefix = 1;
     av_log_format_line2(context, level, format, arguments, line, sizeof(line), &printPrefix);
