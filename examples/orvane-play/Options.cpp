@@ -2,6 +2,7 @@
 
 #include <orvane/core/json/TesselJSON.h>
 
+#include <strings.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -25,7 +26,11 @@ void require(bool holds, const std::string& complaint) {
     if (!holds) throw std::invalid_argument(complaint);
 }
 
-bool isUrl(const std::string& text) { return text.find("://") != text.npos; }
+bool isUrl(const std::string& text) {
+    return strncasecmp(text.c_str(), "http://", 7) == 0 || strncasecmp(text.c_str(), "https://", 8) == 0;
+}
+
+bool isPlaylist(const std::string& url) { return url.substr(0, url.find('?')).ends_with(".m3u8"); }
 
 Json describeUrls(const std::string& main, const std::string& backup) {
     Json lines;
@@ -36,7 +41,9 @@ Json describeUrls(const std::string& main, const std::string& backup) {
 
 Json readDescription(const std::string& path) {
     std::ifstream file(path);
-    require(file.is_open(), path + " is no URL, and can't be read as a file");
+    require(file.is_open(), path + " is no http:// or https:// address, and can't be read as a file");
+    require((file >> std::ws).peek() == '{',  // else it may be a film, and too long to be read
+            path + " describes no stream in JSON, and other files aren't played");
     const Json description((std::ostringstream() << file.rdbuf()).str());
     require(!description.empty(), path + " holds no JSON object");
     return description;
@@ -117,7 +124,9 @@ Options Options::parse(const std::vector<std::string>& arguments) {
     }
 
     require(!source.empty(), "there is nothing to play");
-    require(backup.empty() || (isUrl(source) && isUrl(backup)), "--backup needs a URL, and goes with a URL");
+    require(backup.empty() || (isUrl(source) && isUrl(backup)),
+            "--backup needs an http:// or https:// address, and goes with one");
+    require(!isUrl(source) || !isPlaylist(source), "HLS plays only as the time shift of a live stream");
     const Json description = isUrl(source) ? describeUrls(source, backup) : readDescription(source);
     options.description = withSettings(description, ownSettings).toString();
     return options;
