@@ -21,8 +21,12 @@ using namespace base;
 namespace {
 
 // Read from one engine and given to the next.
-constexpr TesselOptionKey kNextSegment(TesselOptionKey::Method::kGet, TesselOptionKey::ValueType::kInt,
-                                       com::zq::qxm::option::kNextSegment, "next segment", "kNextSegment");
+constexpr TesselOptionKey playlistOption(int32_t id, const char* name) {
+    return {TesselOptionKey::Method::kGet, TesselOptionKey::ValueType::kInt, id, name, name};
+}
+constexpr TesselOptionKey kSegment =
+    playlistOption(com::zq::qxm::option::kPlaylistSegment, "kPlaylistSegment");
+constexpr TesselOptionKey kPlaylistEnd = playlistOption(com::zq::qxm::option::kPlaylistEnd, "kPlaylistEnd");
 
 void startNetworkTimeIfWanted() {
     const auto remote = TesselConfig::getGlobalCorvelConfig();
@@ -47,7 +51,7 @@ void PlayControl::play(int64_t timeMs) {
     if (!mPlayer.play.userPlayed) return doPlay(kReasonHostPlay, timeMs);
 
     if (hasFailed()) {
-        if (mPlayer.retry->getRetryCount() == 0) mPlayer.play.nextSegment = 0;  // the player has given up
+        if (mPlayer.retry->getRetryCount() == 0) mPlayer.play.timeShiftPlace = {};  // the player has given up
         mPlayer.retry->reset();
         return reopen("play", kReasonRetryReset);
     }
@@ -148,7 +152,7 @@ void PlayControl::doPlay(int32_t sessionReason, int64_t timeMs) {
     const bool callByUser = sessionReason == kReasonHostPlay;
     if (mPreparation.takeNextStream()) {  // its pictures are others
         mPlayer.play.lastRenderDts = -1;
-        mPlayer.play.nextSegment = 0;
+        mPlayer.play.timeShiftPlace = {};
     }
     if (!mayOpen(callByUser, timeMs)) return;
 
@@ -260,8 +264,11 @@ bool PlayControl::startEngine(bool callByUser, const PlayUrlBuilder::Request& re
 
     // What has been played isn't played again, unless the host has shifted the time since.
     const int32_t shiftSec = mPlayer.properties().getInt("SarnexKeySetTimeShift", 0);
-    if (std::exchange(mPlayer.play.timeShiftSec, shiftSec) != shiftSec) mPlayer.play.nextSegment = 0;
-    options.setDirectIntOption(kNextSegment.key(), mPlayer.play.nextSegment);
+    PlayState::PlaylistPlace& place = mPlayer.play.timeShiftPlace;
+    if (std::exchange(mPlayer.play.timeShiftSec, shiftSec) != shiftSec) place = {};
+    const bool isSameList = place.level == mPlayer.level() && place.resolution == mPlayer.resolution();
+    options.setDirectIntOption(kSegment.key(), place.nextSegment);
+    options.setDirectIntOption(kPlaylistEnd.key(), isSameList ? 0 : place.playlistEnd);
 
     if (PlayerContext::globalMute) mPlayer.facts.play.mute = true;
     mPlayer.applyMute();
@@ -390,7 +397,9 @@ void PlayControl::doStop(bool callByUser, const char* callApi) {
 void PlayControl::takeLastWordsOfEngine() {
     const TesselMediaPlayer& engine = *mPlayer.mediaPlayer;
     if (mPlayer.session.showedFirstFrame) {  // a failed attempt leaves the times of the last good one
-        mPlayer.play.nextSegment = engine.getIntOption(kNextSegment, 0);
+        if (const int32_t end = engine.getIntOption(kPlaylistEnd, 0); end != 0)
+            mPlayer.play.timeShiftPlace = {mPlayer.level(), mPlayer.resolution(),
+                                           engine.getIntOption(kSegment, 0), end};
         mPlayer.play.lastVideoRenderTimeMs =
             engine.getLongOption(MEDIA_PLAYER_OPTION_LAST_VIDEO_RENDER_TIME, -1);
         mPlayer.play.lastAudioRenderTimeMs =

@@ -107,6 +107,12 @@ struct PlayState {
         OrvaneResolution resolution;
         OrvaneResolutionSwitchMethod method;
     };
+    // Each line and each resolution counts its segments in its own way.
+    struct PlaylistPlace {
+        module::TesselLevel level = module::TesselLevel::NONE;
+        module::TesselResolution resolution = module::TesselResolution::NONE;
+        int32_t nextSegment = 0, playlistEnd = 0;
+    };
 
     std::string vvSessionId;
     bool userPlayed = false;  // nothing is opened without it
@@ -135,7 +141,7 @@ struct PlayState {
     bool skipsLoudnessBalance = false;       // while the sound is that of a call between publishers
     int64_t lastRenderDts = -1;
     int32_t timeShiftSec = 0;
-    int32_t nextSegment = 0;            // of the time shift's playlist; 0: any
+    PlaylistPlace timeShiftPlace;       // up to which it was played
     int64_t lastVideoRenderTimeMs = 0;  // of the engine that was stopped last
     int64_t lastAudioRenderTimeMs = 0;
     // 0 or less without the track. It may have paused long before, while the other one played.

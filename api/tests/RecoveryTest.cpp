@@ -4,6 +4,8 @@
 #include <cstring>
 #include <future>
 #include <latch>
+#include <ranges>
+#include <set>
 
 #include "api/PlayerContext.h"
 #include "api/PublicChoices.h"
@@ -266,15 +268,72 @@ TEST_F(Recover, GivesUpWhatShowsSomethingAndFailsAtOnce) {
     }
 }
 
-TEST_F(Recover, PlaysATimeShiftThatHasEndedNoSecondTime) {
+class TimeShift : public Recover {
+protected:
+    static constexpr const char* kEnd = "#EXT-X-ENDLIST\n";
+
+    TimeShift() { player->setSwitchTimeShift(120); }
+
+    // Of segments that last two seconds each.
+    static std::string list(int firstNumber, int count, const std::string& end = kEnd) {
+        std::string text =
+            "#EXTM3U\n#EXT-X-TARGETDURATION:2\n#EXT-X-MEDIA-SEQUENCE:" + std::to_string(firstNumber) + '\n';
+        for (int i = 0; i < count; ++i) text += "#EXTINF:2,\nhls_ts/seg0" + std::to_string(i) + ".ts\n";
+        return text + end;
+    }
+    // The same with the sound in four segments for each of the pictures'.
+    void addListsApart(const std::string& name, int count) {
+        std::string sound = "#EXTM3U\n#EXT-X-TARGETDURATION:1\n";
+        for (int i = 0; i < count; ++i) {
+            constexpr size_t kPacketSize = 188;
+            const std::string file = "hls_ts/seg0" + std::to_string(i) + ".ts";
+            const size_t size = test::readFile(TEST_MEDIA_DIR "/" + file).size();
+            const size_t quarter = size / 4 / kPacketSize * kPacketSize;
+            for (size_t begin = 0; begin < 4 * quarter; begin += quarter)
+                sound += "#EXTINF:0.5,\n#EXT-X-BYTERANGE:" +
+                         std::to_string(begin == 3 * quarter ? size - begin : quarter) + '@' +
+                         std::to_string(begin) + '\n' + file + '\n';
+        }
+        origin.addFile("pictures.m3u8", list(0, count));
+        origin.addFile("sound.m3u8", sound + kEnd);
+        origin.addFile(name,
+                       "#EXTM3U\n#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID=\"a\",URI=\"sound.m3u8\"\n"
+                       "#EXT-X-STREAM-INF:AUDIO=\"a\",BANDWIDTH=1\npictures.m3u8\n");
+    }
+    // The playlists are "main_hd.m3u8" and so on.
+    std::string describeLists(const Lines& resolutions, const Lines& levels = {"main", "backup"}) const {
+        Json description(describe(resolutions, R"({"lineSwitch": {"enable": 1}})", levels));
+        for (const std::string& resolution : resolutions) {
+            for (const std::string& level : levels) {
+                const Json line =
+                    Json().put("dravik", origin.url("/file/" + level + '_' + resolution + ".m3u8"));
+                const Json lines = Json().put(resolution, Json().put(level, line));
+                description.merge(Json().put("data", lines), true);
+            }
+        }
+        return description.toString();
+    }
+};
+
+TEST_F(TimeShift, ThatHasEndedIsPlayedNoSecondTime) {
     config.stallRetryTimeout = 2000;
-    Json description(describe({"hd"}, "{}", {"main"}));
-    const Json line = Json().put("dravik", origin.url("/file/show.m3u8"));
-    description.merge(Json().put("data", Json().put("hd", Json().put("main", line))), true);
-    player->setSwitchTimeShift(120);
-    for (const std::string end : {"#EXT-X-ENDLIST\n", ""}) {  // without it the publisher has died
-        SCOPED_TRACE(end);
-        origin.addFile("show.m3u8", "#EXTM3U\n#EXT-X-TARGETDURATION:2\n#EXTINF:2,\nhls_ts/seg00.ts\n" + end);
+    const struct {
+        const char* name;
+        std::string main, backup;
+        const char* mode;  // "Forward": the lines take turns in a stall, too
+    } cases[] = {
+        {"ended", list(0, 1), "", ""},
+        {"the publisher has died", list(0, 1, ""), "", ""},
+        {"the lines count apart", list(100, 1), list(7, 1), ""},
+        {"they do, and the publisher has died", list(7, 1, ""), list(100, 1, ""), "Forward"},
+        {"sound in segments of its own", "", "", ""},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        c.main.empty() ? addListsApart("main_hd.m3u8", 1) : origin.addFile("main_hd.m3u8", c.main);
+        origin.addFile("backup_hd.m3u8", c.backup);
+        Json description(describeLists({"hd"}, c.backup.empty() ? Lines{"main"} : Lines{"main", "backup"}));
+        description.merge(Json().put("common", Json().put("mode", c.mode)), true);
         playDescription(description.toString());
         ASSERT_TRUE(await({"video true"}));
         // The host describes it anew meanwhile.
@@ -282,6 +341,43 @@ TEST_F(Recover, PlaysATimeShiftThatHasEndedNoSecondTime) {
         ASSERT_TRUE(await({kGivenUp}));
         EXPECT_EQ(journal->count("video false"), 0u);
         player->stop();  // the host may begin it again
+    }
+}
+
+TEST_F(TimeShift, GoesOnAtOnceWhereSegmentsAreCountedApart) {
+    origin.addFile("main_hd.m3u8", list(100, 5, ""));
+    for (const int fewer : {1, 3, 100}) {
+        for (const char* other : {"main_sd.m3u8", "backup_hd.m3u8"})
+            origin.addFile(other, list(100 - fewer, 5, ""));
+        for (const bool isLine : {false, true}) {
+            SCOPED_TRACE(testing::Message() << fewer << (isLine ? " line" : " resolution"));
+            playDescription(describeLists({"hd", "sd"}));
+            ASSERT_TRUE(await({"video true"}));
+            if (isLine)
+                engineSays(notice::kError, error::kReceiveFailed);
+            else
+                player->switchResolution(OrvaneResolutionSD, OrvaneResolutionSwitchMethodReplay);
+            ASSERT_TRUE(await({isLine ? "line 1" : "Stopped", "video false"}));
+            player->stop();
+        }
+    }
+}
+
+TEST_F(TimeShift, LosesNothingOfARecordingInAnOutage) {
+    journal->on("error -201", [this](Orvane*) { origin.clearAnswers(); });
+    for (const bool isSoundApart : {false, true}) {
+        SCOPED_TRACE(isSoundApart);
+        isSoundApart ? addListsApart("main_hd.m3u8", 5) : origin.addFile("main_hd.m3u8", list(0, 5));
+        for (const char* segment : {"2", "3", "4"}) failWith(404, std::string("/file/hls_ts/seg0") + segment);
+        playDescription(describeLists({"hd"}, {"main"}));
+        ASSERT_TRUE(await({"video true", kNotFound}));
+        const size_t before = origin.requests().size();
+        ASSERT_TRUE(await({"video false", kGivenUp}));
+        std::set<std::string> files;
+        for (const auto& request : origin.requests() | std::views::drop(before))
+            if (request.target.ends_with(".ts")) files.insert(request.target.substr(strlen("/file/hls_ts/")));
+        EXPECT_THAT(files, ElementsAre("seg02.ts", "seg03.ts", "seg04.ts"));
+        player->stop();
     }
 }
 

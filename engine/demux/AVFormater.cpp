@@ -114,8 +114,10 @@ InputContext AVFormater::makeInputContext(const std::string& url) {
     context.takesOnlyHttp = !liveFormat.empty();
     context.liveStartIndex = getIntValue(option::kLiveStartIndex, context.liveStartIndex);
     context.onAnswered = [this] { limitOpening({}); };
-    context.nextSegment = mNextSegment = configInt(option::kNextSegment);
+    context.nextSegment = mNextSegment = configInt(option::kPlaylistSegment);
+    context.playlistEnd = configInt(option::kPlaylistEnd);
     context.onSegment = [this](int32_t next) { mNextSegment = next; };
+    context.onPlaylist = [this](int32_t end) { mMetrics->setIntValue(option::kPlaylistEnd, end); };
     return context;
 }
 
@@ -439,7 +441,7 @@ int32_t AVFormater::readOrWait(AVBuffer** out, AVBufferCallback* callback, uint3
 int32_t AVFormater::afterRead(int32_t result, AVBuffer* buffer) {
     if (buffer && buffer->kind() == AVBuffer::kPacket) {
         mBytesPlayed += buffer->size();
-        mMetrics->setIntValue(option::kNextSegment, buffer->getIntValue(key::kPacketTag, 0));
+        mMetrics->setIntValue(option::kPlaylistSegment, buffer->getIntValue(key::kPacketTag, 0));
     }
     if (mAwaitsRoom && !isFull()) wakeUp();
     return result;

@@ -330,54 +330,110 @@ TEST(Demuxer, AFailedRequestForAListCostsNeitherPicturesNorSound) {
     }
 }
 
+// Of segments with 50 pictures.
+std::string listOf(int firstNumber, int count, bool isFinished) {
+    std::string text =
+        "#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXT-X-MEDIA-SEQUENCE:" + std::to_string(firstNumber) + '\n';
+    for (int i = 0; i < count; ++i)
+        text += "#EXTINF:0.5,\nhls_ts/seg0" + std::to_string((firstNumber + i) % 5) + ".ts\n";
+    return text + (isFinished ? "#EXT-X-ENDLIST\n" : "");
+}
+
 TEST(Demuxer, GoesOnInALivePlaylistThatCountsAnew) {
-    const auto list = [](int number, const std::string& rest) {
-        return "#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXT-X-MEDIA-SEQUENCE:" + std::to_string(number) +
-               "\n#EXTINF:1,\nhls_ts/seg00.ts\n" + rest;
+    const struct {
+        const char* name;
+        std::vector<std::string> lists;  // each is asked for in turn, then the last
+        int next;
+        size_t pictures;
+        int end = 0;  // of another playlist, which was played
+    } cases[] = {
+        {"after long", {listOf(100, 1, false), listOf(100, 1, false), listOf(0, 1, true)}, 0, 100},
+        {"after another", {listOf(0, 3, false), listOf(0, 4, false), listOf(0, 5, true)}, 104, 200, 104},
     };
-    LiveOrigin origin;
-    origin.addFile("before", list(100, ""));
-    origin.addFile("after", list(0, "#EXT-X-ENDLIST\n"));
-    origin.setAnswer("/file/a.m3u8", {.files = {"before", "before", "after"}});
-    TestInput input;
-    ASSERT_EQ(input.open(origin.url("/file/a.m3u8")), 0);
-    const Content content = readAll(*input.demuxer);
-    EXPECT_EQ(content.result, Demuxer::kEnd);
-    EXPECT_EQ(content.dts[AVSource::kVideo].size(), 100u);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        LiveOrigin origin;
+        std::vector<std::string> names;
+        for (const std::string& list : c.lists) {
+            names.push_back(std::to_string(names.size()));
+            origin.addFile(names.back(), list);
+        }
+        origin.setAnswer("/file/a.m3u8", {.files = names});
+        TestInput input;
+        input.context.nextSegment = c.next;
+        input.context.playlistEnd = c.end;
+        ASSERT_EQ(input.open(origin.url("/file/a.m3u8")), 0);
+        const Content content = readAll(*input.demuxer);
+        EXPECT_EQ(content.result, Demuxer::kEnd);
+        EXPECT_EQ(content.dts[AVSource::kVideo].size(), c.pictures);
+    }
 }
 
 TEST(Demuxer, PlaysNoSegmentOfAPlaylistTwice) {
-    const auto list = [](int first, int count, bool isFinished) {
-        std::string text =
-            "#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXT-X-MEDIA-SEQUENCE:" + std::to_string(first) + '\n';
-        for (int i = 0; i < count; ++i) text += "#EXTINF:0.5,\nhls_ts/seg0" + std::to_string(i) + ".ts\n";
-        return text + (isFinished ? "#EXT-X-ENDLIST\n" : "");
-    };
     LiveOrigin origin;
-    origin.addFile("ended.m3u8", list(100, 4, true));
-    origin.addFile("live", list(100, 4, false));
-    origin.addFile("later", list(100, 5, true));
+    origin.addFile("ended.m3u8", listOf(100, 4, true));
+    origin.addFile("live", listOf(100, 4, false));
+    origin.addFile("later", listOf(100, 5, true));
     origin.setAnswer("/file/live.m3u8", {.files = {"live", "later"}});
     const struct {
-        int next;
+        int next, end;       // the end where another playlist has counted
         size_t ended, live;  // pictures
-    } cases[] = {
-        {0, 200, 200}, {100, 200, 200}, {103, 50, 100},
-        {104, 0, 50},  {50, 200, 200},  {5000, 200, 200},  // the publisher has started anew
-    };
+    } cases[] =
+        {
+            {0, 0, 200, 200},    {100, 0, 200, 200}, {103, 0, 50, 100},
+            {104, 0, 0, 50},     {50, 0, 200, 200},  {5000, 0, 200, 200},  // the publisher has started anew
+            {104, 104, 0, 0},    {7, 7, 0, 0},       {7, 9, 100, 200},
+            {104, 107, 150, 200}  // it was still growing
+        };
     for (const auto& c : cases) {
         for (const bool isLive : {false, true}) {
-            SCOPED_TRACE(testing::Message() << c.next << (isLive ? " live" : ""));
+            SCOPED_TRACE(testing::Message() << c.next << ' ' << c.end << (isLive ? " live" : ""));
             TestInput input;
             input.context.nextSegment = c.next;
+            input.context.playlistEnd = c.end;
             ASSERT_EQ(input.open(origin.url((isLive ? "/file/live.m3u8?" : "/file/ended.m3u8?") +
-                                            std::to_string(c.next))),
+                                            std::to_string(c.next) + '-' + std::to_string(c.end))),
                       0);
             const Content content = readAll(*input.demuxer);
             EXPECT_EQ(content.result, Demuxer::kEnd);
             EXPECT_EQ(content.dts[AVSource::kVideo].size(), isLive ? c.live : c.ended);
             EXPECT_TRUE(input.demuxer->format(AVSource::kVideo));
         }
+    }
+}
+
+TEST(Demuxer, BeginsLiveSoundOfItsOwnWhereThePicturesBegin) {
+    constexpr Remux::Part kNothing = {INT64_MAX};
+    const test::TemporaryFolder folder;
+    LiveOrigin origin;
+    std::string pictures = "#EXTM3U\n#EXT-X-TARGETDURATION:2\n#EXT-X-MEDIA-SEQUENCE:100\n", sound = pictures;
+    const auto add = [&](std::string& list, int64_t fromMs, int64_t lengthMs) {
+        const bool isSound = &list == &sound;
+        const std::string name = (isSound ? "sound" : "pictures") + std::to_string(fromMs) + ".ts";
+        const Remux::Part part = {fromMs, fromMs + lengthMs};
+        remux(TEST_MEDIA_DIR "/h264_aac.flv", folder.path() / name,
+              {"mpegts", "", 0, isSound ? kNothing : part, isSound ? part : kNothing});
+        origin.addFile(name, test::readFile(folder.path() / name));
+        list += "#EXTINF:" + std::to_string(lengthMs / 1000) + ",\n" + name + '\n';
+    };
+    for (int64_t fromMs = 0; fromMs < 10'000; fromMs += 2000) add(pictures, fromMs, 2000);
+    for (int64_t fromMs = 0; fromMs < 10'000; fromMs += 1000) add(sound, fromMs, 1000);
+    origin.addFile("pictures.m3u8", pictures);
+    origin.addFile("sound.m3u8", sound);
+    origin.addFile("a.m3u8",
+                   "#EXTM3U\n#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID=\"a\",URI=\"sound.m3u8\"\n"
+                   "#EXT-X-STREAM-INF:AUDIO=\"a\",BANDWIDTH=1\npictures.m3u8\n");
+    for (const int next : {0, 104}) {
+        SCOPED_TRACE(next);
+        TestInput input;
+        input.context.nextSegment = next;
+        ASSERT_EQ(input.open(origin.url("/file/a.m3u8")), 0);
+        std::optional<int64_t> firstDts[2];
+        for (PacketPtr packet = makePacket(); !firstDts[0] || !firstDts[1]; av_packet_unref(packet.get())) {
+            ASSERT_EQ(input.demuxer->read(packet.get()), Demuxer::kPacket);
+            if (!firstDts[packet->stream_index]) firstDts[packet->stream_index] = packet->dts;
+        }
+        EXPECT_NEAR(*firstDts[0], *firstDts[1], 200);
     }
 }
 

@@ -38,8 +38,9 @@ int32_t HlsDemuxer::open() {
     if (const int32_t result = Playlist::read(*mSource, &list)) return result;
     if (const int32_t result = choosePlaylists(std::move(list), 0)) return result;
 
+    lookTwice();
     const Playlist& main = mInputs.front().playlist;
-    const int64_t played = main.countPlayed(mContext.nextSegment);
+    const int64_t played = main.countPlayed(mContext);
     double durationMs = 0, playedMs = 0;
     for (int64_t index = 0; const Playlist::Segment& segment : main.segments) {
         durationMs += segment.durationMs;
@@ -48,6 +49,19 @@ int32_t HlsDemuxer::open() {
     if (main.isFinished) mDurationMs = std::llround(std::min<double>(durationMs, INT32_MAX));
     mIsAtEnd = main.isFinished && played >= std::ssize(main.segments);
     return openInputs(std::llround(std::ceil(playedMs)));
+}
+
+// One look at a playlist doesn't tell whether its show is over.
+void HlsDemuxer::lookTwice() {
+    Playlist& main = mInputs.front().playlist;
+    const int32_t next = mContext.nextSegment;
+    if (next == 0 || main.isFinished) return;
+    if (mContext.playlistEnd == next) {
+        // All of another one was played, and it has stood still since. So may this one.
+        const int64_t end = main.endNumber();
+        while (!main.isFinished && main.endNumber() == end && !mContext.interrupter.isSet())
+            for (Input& input : mInputs) input.playlist = input.playlist.askAgain(mContext);
+    }
 }
 
 // The best of those that have segments.
@@ -110,8 +124,10 @@ const HlsDemuxer::Input& HlsDemuxer::inputOf(int32_t kind) const {
 
 int32_t HlsDemuxer::openInputs(int64_t fromMs) {
     mBeginMs = INT64_MAX;
+    std::optional<double> picturesLeftMs;
     for (Input& input : mInputs) {
-        auto source = std::make_unique<SegmentSource>(mContext, input.playlist, fromMs);
+        auto source = std::make_unique<SegmentSource>(mContext, input.playlist, fromMs, picturesLeftMs);
+        picturesLeftMs = source->leftMs();
         mBeginMs = std::min(mBeginMs, source->beginMs());
         input.offsetMs = taggedMs(*source);
         input.hasNext = input.isAtEnd = false;

@@ -31,6 +31,7 @@ private:
         int64_t shiftMs = 0;                  // from the packets' times to that one
     };
 
+    void lookTwice();
     int32_t choosePlaylists(Playlist list, int depth);
     int32_t chooseSound(const Playlist& list, const std::string& group);
     int32_t openList(const Playlist& parent, const std::string& address, Playlist* out);

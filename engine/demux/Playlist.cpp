@@ -191,10 +191,26 @@ int32_t Playlist::read(ByteSource& source, Playlist* out) {
     return Reader(*out).read(text) ? 0 : error::kInvalidData;
 }
 
-int64_t Playlist::countPlayed(int32_t next) const {
-    constexpr int64_t kMostMissing = 2;  // another server's list may be a little older
-    const int64_t count = static_cast<int32_t>(next - firstNumber);
-    return next != 0 && count > 0 && count <= std::ssize(segments) + kMostMissing ? count : 0;
+bool Playlist::reaches(int32_t number) const {
+    constexpr int32_t kMostMissing = 2;  // another server's list may be a little older
+    return static_cast<int32_t>(number - endNumber()) <= kMostMissing;
+}
+
+Playlist Playlist::askAgain(const InputContext& context) const {
+    constexpr std::chrono::milliseconds kPause{1000};
+    context.interrupter.sleepFor(kPause);
+    std::unique_ptr<ByteSource> source;
+    Playlist next;
+    const bool isThere = ByteSource::open(url, context, &source) == 0 && read(*source, &next) == 0;
+    return isThere && !next.segments.empty() ? next : *this;
+}
+
+int64_t Playlist::countPlayed(const InputContext& context) const {
+    const int64_t next = context.nextSegment, end = context.playlistEnd, size = std::ssize(segments);
+    if (end != 0)  // as much is left, but a live list is begun as usual
+        return isFinished ? std::clamp<int64_t>(size - static_cast<int32_t>(end - next), 0, size) : 0;
+    if (next == 0 || !reaches(context.nextSegment)) return 0;
+    return std::max<int64_t>(static_cast<int32_t>(next - firstNumber), 0);
 }
 
 bool Playlist::isIn(ByteSource& source) {

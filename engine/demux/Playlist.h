@@ -47,9 +47,13 @@ struct Playlist {
     int32_t openList(const std::string& address, const InputContext& context, Playlist* out) const;
 
     int64_t endNumber() const { return firstNumber + static_cast<int64_t>(segments.size()); }
-    // How many segments from the first on were played, when that one is the next. None if the publisher has
-    // started again since and counts anew.
-    int64_t countPlayed(int32_t next) const;
+    // Whether the segment with that number is the next at most. If not, the publisher has started again and
+    // counts anew.
+    bool reaches(int32_t number) const;
+    // The same list, a little later. This one if it can't be had.
+    Playlist askAgain(const InputContext& context) const;
+    // How many segments from the first on were played, as the context tells.
+    int64_t countPlayed(const InputContext& context) const;
     // In full; empty when the list may not name it.
     std::string resolve(const std::string& address) const;
 

@@ -20,8 +20,9 @@ constexpr std::chrono::milliseconds kLaterPause{100};
 
 }  // namespace
 
-SegmentSource::SegmentSource(const InputContext& context, Playlist playlist, int64_t fromMs)
-    : mContext(context), mPlaylist(std::move(playlist)) {
+SegmentSource::SegmentSource(const InputContext& context, Playlist playlist, int64_t fromMs,
+                             std::optional<double> picturesLeftMs)
+    : mContext(context), mIsCounted(!picturesLeftMs), mPlaylist(std::move(playlist)) {
     const auto count = static_cast<int64_t>(mPlaylist.segments.size());
     int64_t index = context.liveStartIndex;
     if (mPlaylist.isFinished) {
@@ -34,8 +35,21 @@ SegmentSource::SegmentSource(const InputContext& context, Playlist playlist, int
         index += count;
     }
     index = std::clamp<int64_t>(index, 0, std::max<int64_t>(count - 1, 0));
-    if (!mPlaylist.isFinished) index = std::max(index, mPlaylist.countPlayed(context.nextSegment));
+    if (!mPlaylist.isFinished && !picturesLeftMs) {
+        index = std::max(index, mPlaylist.countPlayed(context));
+    } else if (!mPlaylist.isFinished) {
+        const auto durationMs = [&] { return mPlaylist.segments[index - 1].durationMs; };
+        for (index = count; index > 0 && *picturesLeftMs > durationMs() / 2; --index)
+            *picturesLeftMs -= durationMs();
+    }
     mNumber = mPlaylist.firstNumber + index;
+}
+
+double SegmentSource::leftMs() const {
+    double leftMs = 0;
+    for (int64_t number = mNumber; number < mPlaylist.endNumber(); ++number)
+        leftMs += mPlaylist.segments[number - mPlaylist.firstNumber].durationMs;
+    return leftMs;
 }
 
 int64_t SegmentSource::readSome(std::span<uint8_t> out) {
@@ -66,9 +80,14 @@ int32_t SegmentSource::seekTo(int64_t /*position*/) { return error::kInvalidData
 
 // 0 or the error; null at the end, too.
 int32_t SegmentSource::findSegment(const Playlist::Segment** segment) {
+    constexpr int64_t kToCome = 3;  // while the list grows: as much as is left when another one is begun
     for (int loads = 0; loads < kMaxIdleLoads; ++loads) {
         mNumber = std::max(mNumber, mPlaylist.firstNumber);  // what lay between is gone
-        if (mNumber < mPlaylist.endNumber()) {
+        const bool isThere = mNumber < mPlaylist.endNumber();
+        const bool isGrowing = !mPlaylist.isFinished && (isThere || loads == 0);
+        if (mIsCounted && mContext.onPlaylist)
+            mContext.onPlaylist(static_cast<int32_t>(mPlaylist.endNumber() + (isGrowing ? kToCome : 0)));
+        if (isThere) {
             *segment = &mPlaylist.segments[mNumber - mPlaylist.firstNumber];
             return 0;
         }
@@ -88,8 +107,10 @@ int32_t SegmentSource::open(const Playlist::Segment& segment) {
     // Segments of next to nothing would make us flood their server.
     if (++mSegmentsOpened > kMaxSegmentsAtOnce) mContext.interrupter.sleepFor(kLaterPause);
     ++mNumber;
-    if (mContext.onSegment) mContext.onSegment(static_cast<int32_t>(mNumber));
-    return open(segment.media);
+    const int32_t result = open(segment.media);
+    // What can't be had now may be there for a retry.
+    if (result == 0 && mIsCounted && mContext.onSegment) mContext.onSegment(static_cast<int32_t>(mNumber));
+    return result;
 }
 
 int32_t SegmentSource::open(const Playlist::Part& part) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <chrono>
+#include <optional>
 
 #include "engine/demux/Playlist.h"
 
@@ -11,10 +12,13 @@ namespace com::zq::qxm::player {
 // left out, and a list that can't be had is asked for again; several failures in a row are an error.
 class SegmentSource final : public ByteSource {
 public:
-    // The playlist has segments. A finished one begins with that which holds the time.
-    SegmentSource(const InputContext& context, Playlist playlist, int64_t fromMs);
+    // The playlist has segments. A finished one begins with that which holds the time. The sound of live
+    // pictures begins where as much is left as of them, and the context doesn't count its segments.
+    SegmentSource(const InputContext& context, Playlist playlist, int64_t fromMs,
+                  std::optional<double> picturesLeftMs = {});
 
     int64_t beginMs() const { return mBeginMs; }  // where in the finished playlist it began
+    double leftMs() const;                        // of the playlist
     int64_t size() const override { return -1; }
     std::string url() const override { return mPlaylist.url; }
 
@@ -30,6 +34,7 @@ private:
     int32_t reload();
 
     const InputContext& mContext;
+    const bool mIsCounted;
     Playlist mPlaylist;
     int64_t mNumber;  // of the next segment
     int64_t mBeginMs = 0;

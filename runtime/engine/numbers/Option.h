@@ -15,7 +15,8 @@ enum : uint32_t {
     kSocketErrCode = 10005,  // int
     kTcpFastOpenSuccess = 10006,  // int
     kEldruneConfigured = 10007,  // int metric
-    kNextSegment = 10008,  // int metric and option: a playlist's first that hasn't begun to play; 0: any
+    kPlaylistSegment = 10008,  // int metric and option: the first that hasn't begun to play; 0: any
+    kPlaylistEnd = 10009,  // int metric: behind the last that is to come; option: the same, if another playlist has counted; or 0
     kAverageSamples = 10010,  // int metric: the divisor of key::kAverageCount
     kThreadReuseCount = 10013,  // int
     kThreadTotalCount = 10014,  // int
