@@ -348,6 +348,14 @@ TEST(Demuxer, GoesOnInALivePlaylistThatCountsAnew) {
         int end = 0;  // of another playlist, which was played
     } cases[] = {
         {"after long", {listOf(100, 1, false), listOf(100, 1, false), listOf(0, 1, true)}, 0, 100},
+        {"soon", {listOf(0, 6, false), listOf(0, 1, false), listOf(0, 1, false), listOf(0, 2, true)}, 0, 250},
+        {"before a retry", {listOf(0, 1, false), listOf(0, 1, false), listOf(0, 2, true)}, 6, 100},
+        {"very soon",
+         {listOf(0, 2, false), listOf(0, 1, false), listOf(0, 1, false), listOf(0, 2, true)},
+         0,
+         200},
+        {"no, it was cut", {listOf(0, 6, false), listOf(0, 1, false), listOf(0, 7, true)}, 0, 200},
+        {"cut after a retry", {listOf(0, 1, false), listOf(0, 7, true)}, 6, 50},
         {"after another", {listOf(0, 3, false), listOf(0, 4, false), listOf(0, 5, true)}, 104, 200, 104},
     };
     for (const auto& c : cases) {

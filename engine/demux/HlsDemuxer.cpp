@@ -51,12 +51,14 @@ int32_t HlsDemuxer::open() {
     return openInputs(std::llround(std::ceil(playedMs)));
 }
 
-// One look at a playlist doesn't tell whether its show is over.
+// One look at a playlist doesn't tell whether its show is over or has begun again.
 void HlsDemuxer::lookTwice() {
     Playlist& main = mInputs.front().playlist;
     const int32_t next = mContext.nextSegment;
     if (next == 0 || main.isFinished) return;
-    if (mContext.playlistEnd == next) {
+    if (mContext.playlistEnd == 0 && !main.reaches(next)) {
+        if (Playlist later = main.askAgain(mContext); later.reaches(next)) main = std::move(later);
+    } else if (mContext.playlistEnd == next) {
         // All of another one was played, and it has stood still since. So may this one.
         const int64_t end = main.endNumber();
         while (!main.isFinished && main.endNumber() == end && !mContext.interrupter.isSet())

@@ -192,8 +192,9 @@ int32_t Playlist::read(ByteSource& source, Playlist* out) {
 }
 
 bool Playlist::reaches(int32_t number) const {
-    constexpr int32_t kMostMissing = 2;  // another server's list may be a little older
-    return static_cast<int32_t>(number - endNumber()) <= kMostMissing;
+    // Another server's list may be a little older, unless it has just begun.
+    constexpr int64_t kMostMissing = 2;
+    return static_cast<int32_t>(number - endNumber()) <= std::min(kMostMissing, std::ssize(segments) - 1);
 }
 
 Playlist Playlist::askAgain(const InputContext& context) const {

@@ -48,7 +48,7 @@ struct Playlist {
 
     int64_t endNumber() const { return firstNumber + static_cast<int64_t>(segments.size()); }
     // Whether the segment with that number is the next at most. If not, the publisher has started again and
-    // counts anew.
+    // counts anew, or the list was cut on its way.
     bool reaches(int32_t number) const;
     // The same list, a little later. This one if it can't be had.
     Playlist askAgain(const InputContext& context) const;

@@ -152,10 +152,12 @@ int32_t SegmentSource::reload() {
     if (const int32_t result = ByteSource::open(mPlaylist.url, mContext, &source)) return result;
     if (const int32_t result = Playlist::read(*source, &next)) return result;
     if (!next.variants.empty()) return error::kInvalidData;
+    const auto number = static_cast<int32_t>(mNumber);
+    if (!next.isFinished && !next.reaches(number)) next = next.askAgain(mContext);
     mLoadedTime = Clock::now();
     mHasBroughtNews = next.endNumber() != mPlaylist.endNumber();
     // The publisher has started again, and the number that was to come next may be hours away.
-    if (!next.segments.empty() && next.endNumber() <= mPlaylist.firstNumber) mNumber = next.firstNumber;
+    if (!next.segments.empty() && !next.reaches(number)) mNumber = next.firstNumber;
     mPlaylist = std::move(next);
     return 0;
 }
