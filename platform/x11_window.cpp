@@ -96,6 +96,7 @@ bool X11Window::find() {
     XSelectInput(mDisplay, mId, ExposureMask | StructureNotifyMask);
     XWindowAttributes attributes;
     if (!XGetWindowAttributes(mDisplay, mId, &attributes)) return false;
+    if (attributes.your_event_mask == 0) return false;  // it has come since the request for its events
     mState = kExists;
     mSize = {attributes.width, attributes.height};
     return true;

@@ -1,5 +1,6 @@
 #include "engine/video/AVRender.h"
 
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <sched.h>
 #include <sys/shm.h>
@@ -8,7 +9,9 @@
 #include <unistd.h>
 
 #include <chrono>
+#include <functional>
 #include <thread>
+#include <utility>
 
 #include "engine/video/PictureConverter.h"
 #include "tests/support/TestDisplay.h"
@@ -20,9 +23,22 @@ extern "C" {
 #include <EGL/egl.h>
 #include <X11/Xlib.h>  // last, for it defines None and Bool
 
-// As in a program that loads OpenGL by itself.
+static struct {
+    Window window;
+    std::function<void(Display*)> run;
+} beforeItIsLookedAt;
+
 extern "C" {
-void* glCreateProgram;
+void* glCreateProgram;  // as in a program that loads OpenGL by itself
+
+// Stands before Xlib's own.
+Status XGetWindowAttributes(Display* display, Window window, XWindowAttributes* attributes) {
+    if (window != None && window == beforeItIsLookedAt.window)
+        std::exchange(beforeItIsLookedAt, {}).run(display);
+    static const auto next =
+        reinterpret_cast<decltype(&XGetWindowAttributes)>(dlsym(RTLD_NEXT, "XGetWindowAttributes"));
+    return next(display, window, attributes);
+}
 }
 
 namespace com::zq::qxm::player {
@@ -235,6 +251,22 @@ TEST_P(WindowRender, DrawsOnceTheHostsConnectionHasSentTheWindow) {
     EXPECT_TRUE(window.waitFor([&](const test::Screenshot& shot) {
         draw(*render, *orangePicture());
         return shot.at(160, 90).isNear(kOrange, 5);
+    }));
+}
+
+TEST_P(WindowRender, HearsOfAWindowThatArrivesWhileItLooksForIt) {
+    TestWindow window(320, 180, TestWindow::kHeldBack);
+    beforeItIsLookedAt = {reinterpret_cast<Window>(window.handle()), [&](Display* display) {
+                              XSync(display, False);
+                              window.send();
+                          }};
+    const auto render = openRender(window);
+    ASSERT_FALSE(beforeItIsLookedAt.run);
+    draw(*render, *orangePicture());
+    window.resize(640, 360);
+    EXPECT_TRUE(window.waitFor([&](const test::Screenshot& shot) {
+        draw(*render, *orangePicture());
+        return shot.at(639, 359).isNear(kOrange, 5);
     }));
 }
 
