@@ -4,6 +4,7 @@
 
 #include <csetjmp>
 #include <cstdint>
+#include <mutex>
 
 #include "platform/broken_pipe.h"
 #include "platform/library_call.h"
@@ -49,6 +50,16 @@ struct X11Window::Connection {
         return display;
     }
 
+    // What libXext keeps for all connections it frees with the last of them, also while another thread adds
+    // its own. So one stays open.
+    static bool keepOne() {
+        static std::mutex mutex;
+        static Display* first = nullptr;
+        std::lock_guard lock(mutex);
+        if (!first) first = open();
+        return first;
+    }
+
     // Xlib goes on with its call then, and more calls follow until all is closed. They still need ids, and
     // room for what they ask for, though nobody gets that any more. And Xlib has locked other threads out.
     static void lose(Display* display, void* window) {
@@ -74,9 +85,7 @@ X11Window::X11Window(void* handle) : mId(reinterpret_cast<uintptr_t>(handle)) {
     const BrokenPipeGuard guard;
     const LibraryCall call;
     if (!call) return;
-    // What libXext keeps for all connections it frees with the last of them, also while another thread adds
-    // its own. So one stays open.
-    [[maybe_unused]] static Display* const first = Connection::open();
+    if (!Connection::keepOne()) return;
     mDisplay = Connection::open();
     if (!mDisplay) return;
     XSetIOErrorExitHandler(mDisplay, Connection::lose, this);

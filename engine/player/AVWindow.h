@@ -106,6 +106,7 @@ using nimbrel::qxplayer::AVWindow;
 class AVRender : public BaseRef {
 public:
     virtual bool open() { return true; }
+    virtual bool hasDisplay() const { return true; }  // false when it has never got a connection to one
     // Does the slow part ahead of the picture's time, so that present() is on time.
     virtual void prepare(const AVFrame& picture) = 0;
     virtual void present() = 0;
@@ -135,11 +136,11 @@ public:
     void deliver(const nimbrel::qxplayer::QxVideoFrame& frame);  // to the callback, while there is one
 
     // The one for all players that draw into this window in turn, so that the last picture of one stands
-    // until the first of the next.
+    // until the first of the next. A display may refuse a connection for a moment, though.
     template <class Make>
     Strong<AVRender> sharedRender(Make make) {
         std::lock_guard lock(mDrawMutex);
-        if (!mRender) mRender = make();
+        if (!mRender || !mRender->hasDisplay()) mRender = make();
         return mRender;
     }
 

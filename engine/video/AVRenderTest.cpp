@@ -318,14 +318,15 @@ TEST_P(WindowRender, LeavesTheHostItsErrorHandler) {
     XSetErrorHandler(before);
 }
 
-TEST_P(WindowRender, FailsWithoutADisplay) {
-    TestWindow window(320, 180);
+TEST_P(WindowRender, FailsWithoutADisplayAndDrawsOnceThereIsOne) {
+    const TestWindow window(320, 180);
+    const AVWindow::Ref claimed = claim(window);
     const std::string display = std::getenv("DISPLAY");
     setenv("DISPLAY", ":nowhere", 1);
-    const auto render =
-        createRender(RenderType::kAccelerated, ShellWindow::fromHandle(window.handle(), 0, 0));
-    EXPECT_FALSE(render->open());
+    EXPECT_FALSE(createRender(RenderType::kAccelerated, claimed)->open());
     setenv("DISPLAY", display.c_str(), 1);
+    draw(*openRender(claimed), *orangePicture());
+    EXPECT_TRUE(shows(window, 160, 90, kOrange));
 }
 
 TEST_P(WindowRender, OutlivesItsDisplay) {

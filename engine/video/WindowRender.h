@@ -18,6 +18,7 @@ public:
     // Fails without a display. A window that is gone, or isn't there yet, is no failure: it is drawn into
     // while it exists.
     bool open() override;
+    bool hasDisplay() const override { return mHostWindow.hasDisplay(); }
     void prepare(const AVFrame& picture) override;
     void present() override;
     bool needsRedraw() override;
