@@ -7,8 +7,6 @@
 #include "core/base/TesselHandler.h"
 #include "core/base/TesselInstanceId.h"
 #include "core/base/TesselLogLine.h"
-#include "module/config/TesselOptionKeys.h"
-#include "module/config/TesselPlayerOnceConfig.h"
 #include "player/TesselMediaPlayer.h"
 #include "player/TesselPlayerConfig.h"
 #include "player/TesselXRController.h"
@@ -18,14 +16,6 @@ namespace tesselplayer::module {
 
 using namespace orvane;
 using nimbrel::qxplayer::QxWindowClient;
-
-namespace {
-
-// Values of MEDIA_PLAYER_OPTION_DESIRED_RENDER_TYPE.
-constexpr int32_t kWindowRender = 7;
-constexpr int32_t kRgbaRender = 8;
-
-}  // namespace
 
 struct TesselVideoRender::Windows {
     ~Windows() {
@@ -97,22 +87,19 @@ void TesselVideoRender::enableVideoFrameObserver(std::shared_ptr<OrvaneObserver>
     if (enable && observer)
         mWindows->receiver = std::make_shared<const WinCallbackRender::Receiver>(
             WinCallbackRender::Receiver{std::move(observer), bufferType});
-    if (mWindows->frames) mWindows->frames->setReceiver(mWindows->receiver);
+    prepareWindow();
 }
 
 bool TesselVideoRender::prepareWindow() {
     Windows& windows = *mWindows;
     if (!windows.receiver) {
         windows.retireFrameWindow();
-    } else if (!windows.frames) {
-        windows.frames = std::make_shared<WinCallbackRender>();
+    } else {
+        if (!windows.frames) windows.frames = std::make_shared<WinCallbackRender>();
         windows.frames->setReceiver(windows.receiver);
     }
     const QxWindowClient& window = windows.frames ? windows.frames->getWindowClient() : windows.host;
     if (mPlayer) mPlayer->setWindow(window);
-    mConfig->getOnceConfig()->setIntOption(MEDIA_PLAYER_OPTION_DESIRED_RENDER_TYPE,
-                                           windows.frames ? kRgbaRender : kWindowRender,
-                                           TesselPlayerOnceConfig::kPriority);
     return window.isValid();
 }
 

@@ -33,13 +33,13 @@ public:
 
     // An X11 window id; null means none. Nothing is drawn into the previous one once this returns.
     void setWindow(void* nativeWindow);
-    // The observer gets the frames in place of the window, from the next open on and on an engine thread.
+    // The observer gets the frames in place of the window, at once and on an engine thread.
     // They come as RGBA32 in a ByteBuffer or ByteArray; other wishes are refused and change nothing.
     void enableVideoFrameObserver(std::shared_ptr<orvane::OrvaneObserver> observer, bool enable,
                                   orvane::OrvanePixelFormat pixelFormat,
                                   orvane::OrvaneVideoBufferType bufferType);
-    // Before every start of the media player: gives it the observer's or else the host's window, and writes
-    // the render that fits into the once-config. False when there is neither.
+    // Before every start of the media player: gives it the observer's or else the host's window. False when
+    // there is neither.
     bool prepareWindow();
 
     void onPrepared();

@@ -143,8 +143,9 @@ public:
 
     // ---- Frames in place of a window and a device
 
-    // Pictures go to the observer, and to each that is set later. Call it after setObserver() and before
-    // play(), with OrvanePixelFormatRGBA32 and OrvaneVideoBufferTypeByteArray or ...ByteBuffer.
+    // Pictures go to the observer, and to each that is set later, until this is called with false: then they
+    // go to the window again. Both act at once. Call it after setObserver(), with OrvanePixelFormatRGBA32 and
+    // OrvaneVideoBufferTypeByteArray or ...ByteBuffer.
     virtual void enableVideoFrameObserver(bool enable, const OrvanePixelFormat& pixelFormat,
                                           const OrvaneVideoBufferType& bufferType) = 0;
     // Sound goes to the observer at the pace of play; without enableRendering it goes nowhere else.

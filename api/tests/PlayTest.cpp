@@ -124,6 +124,39 @@ TEST_F(Play, LetsGoOfAWindowThatItWasGivenTwice) {
     release();
 }
 
+TEST_F(Play, GivesItsPicturesToTheWindowOrToTheObserverWheneverTheHostWants) {
+    release();
+    test::TestWindow window(320, 180);
+    player = Orvane::create();
+    player->setObserver(newObserver(journal));
+    const auto takeFrames = [this](bool enable) {
+        player->enableVideoFrameObserver(enable, OrvanePixelFormatRGBA32, OrvaneVideoBufferTypeByteArray);
+        settle();
+    };
+    const auto framesCome = [this] {
+        return eventually([this, before = journal->pictures.load()] { return journal->pictures > before; });
+    };
+    const auto reconnect = [this] {
+        origin.dropClients();
+        return await({"Preparing", "video false"});
+    };
+    takeFrames(true);
+    playSample();
+    ASSERT_TRUE(framesCome());
+    takeFrames(false);
+    ASSERT_TRUE(reconnect());
+    takeFrames(true);
+    ASSERT_TRUE(framesCome());
+
+    player->setSurface(window.handle());
+    ASSERT_TRUE(reconnect());
+    takeFrames(false);
+    ASSERT_TRUE(window.waitForPicture());
+    takeFrames(true);
+    EXPECT_TRUE(framesCome());
+    release();
+}
+
 TEST_F(Play, KeepsTheObserverButNotTheWindowUntilARequestOfTheHostsHasReturned) {
     struct SlowClient final : OrvaneNetworkClient {
         SlowClient(std::shared_ptr<Journal> journal, std::latch& answer)

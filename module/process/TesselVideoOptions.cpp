@@ -13,6 +13,7 @@ namespace {
 
 constexpr int32_t kMinFramesDropDiffMs = 40;
 constexpr int32_t kAllRenderInfo = 7;
+constexpr int32_t kRenderForAnyWindow = 9;
 constexpr int32_t kFirstRtsSdkWithHardware = 4;
 
 enum CodecId : int32_t { kUnknownCodec = -1, kH264, kH265, kVvc };
@@ -206,10 +207,10 @@ void configVideoDecoder(const TesselOptionWriter& writer) {
     if (codec && codec->id == kVvc) configVersatileVideoCoding(writer);
 }
 
-// The kind of render goes with the window, so TesselVideoRender writes that.
 void configVideoOutput(const TesselOptionWriter& writer) {
     const auto& sdk = writer.sdk;
     writer.write({
+        {MEDIA_PLAYER_OPTION_DESIRED_RENDER_TYPE, kRenderForAnyWindow},  // it may change during a play
         {MEDIA_PLAYER_OPTION_SETTING_RENDER_TYPE, writer.remote.mRenderType},
         {MEDIA_PLAYER_OPTION_FRAME_RENDER_CALLBACK_RENDER_INFO, kAllRenderInfo},
         {MEDIA_PLAYER_OPTION_ENABLE_PIXEL_FORMAT_FULL_RANGE, sdk.EnablePixelFormatFullRange},
