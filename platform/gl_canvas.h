@@ -27,13 +27,14 @@ public:
         int x = 0, y = 0, width = 0, height = 0;
     };
 
-    // Null where there is no card for this process, or only a driver that does its work in software, and
-    // where anything fails. ORVANE_CANVAS in the environment overrides the first two: "gl" or "x11".
+    // Loads the driver, which takes a tenth of a second. The process had better not end meanwhile, so the
+    // first caller waits for it, but for 1 s at most: a slow driver goes on by itself. Any thread.
+    static void warmUp();
+    static bool isReady();  // whether the driver has been loaded and works
+
+    // Null before that, where anything fails, and where there is no card for this process, or only a driver
+    // that does its work in software. ORVANE_CANVAS in the environment overrides the last two: "gl" or "x11".
     static std::unique_ptr<GlCanvas> create(const X11Window& window);
-    // Loads the driver, which takes a tenth of a second, and answers whether it works. Any thread. The
-    // process must not end meanwhile, so it isn't left to a thread of which the host knows nothing. One that
-    // is stuck is given up after 5 s, for good.
-    static bool warmUp();
 
     virtual ~GlCanvas() = default;  // the host's window is bare then
 

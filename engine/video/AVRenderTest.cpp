@@ -14,6 +14,7 @@
 #include <utility>
 
 #include "engine/video/PictureConverter.h"
+#include "platform/gl_canvas.h"
 #include "tests/support/TestDisplay.h"
 
 extern "C" {
@@ -27,17 +28,23 @@ static struct {
     Window window;
     std::function<void(Display*)> run;
 } beforeItIsLookedAt;
+static std::atomic<bool> isDriverHeldUp = false;
 
 extern "C" {
 void* glCreateProgram;  // as in a program that loads OpenGL by itself
 
-// Stands before Xlib's own.
+// These two stand before the libraries' own.
 Status XGetWindowAttributes(Display* display, Window window, XWindowAttributes* attributes) {
     if (window != None && window == beforeItIsLookedAt.window)
         std::exchange(beforeItIsLookedAt, {}).run(display);
     static const auto next =
         reinterpret_cast<decltype(&XGetWindowAttributes)>(dlsym(RTLD_NEXT, "XGetWindowAttributes"));
     return next(display, window, attributes);
+}
+EGLBoolean eglInitialize(EGLDisplay display, EGLint* major, EGLint* minor) {
+    isDriverHeldUp.wait(true);
+    static const auto next = reinterpret_cast<decltype(&eglInitialize)>(dlsym(RTLD_NEXT, "eglInitialize"));
+    return next(display, major, minor);
 }
 }
 
@@ -119,7 +126,13 @@ AVWindow::Ref claim(const TestWindow& window) {
     return claimed;
 }
 
+// With the card at once, where that is to be tested.
 Strong<AVRender> openRender(const AVWindow::Ref& window) {
+    platform::GlCanvas::warmUp();
+    const bool usesCard =
+        std::getenv("ORVANE_CANVAS") == std::string("gl") && !std::getenv("__EGL_VENDOR_LIBRARY_FILENAMES");
+    while (usesCard && !platform::GlCanvas::isReady())
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
     const auto render = createRender(RenderType::kAccelerated, window);
     EXPECT_TRUE(render->open());
     return render;
@@ -405,6 +418,33 @@ TEST_P(WindowRender, DoesWithoutADriverThatIsStuck) {
     EXPECT_TRUE(shows(window, 160, 90, kOrange));
     unsetenv("__EGL_VENDOR_LIBRARY_FILENAMES");
     unlink(pipe.c_str());
+}
+
+TEST(WindowRenderOnCard, LeavesThePicturesToTheProcessorUntilItsDriverIsLoaded) {
+    setenv("ORVANE_CANVAS", "gl", 1);
+    const TestWindow window(320, 180);
+    const auto hasCanvasOfCard = [&] {
+        Display* display = XOpenDisplay(nullptr);
+        Window root, parent, *children = nullptr;
+        unsigned count = 0;
+        XQueryTree(display, reinterpret_cast<Window>(window.handle()), &root, &parent, &children, &count);
+        if (children) XFree(children);
+        XCloseDisplay(display);
+        return count > 0;
+    };
+    isDriverHeldUp = true;
+    platform::GlCanvas::warmUp();
+    const auto render = createRender(RenderType::kAccelerated, claim(window));
+    ASSERT_TRUE(render->open());
+    draw(*render, *orangePicture());
+    EXPECT_TRUE(shows(window, 160, 90, kOrange));
+    EXPECT_FALSE(hasCanvasOfCard());
+    isDriverHeldUp = false;
+    isDriverHeldUp.notify_all();
+    EXPECT_TRUE(window.waitFor([&](const test::Screenshot& shot) {
+        draw(*render, *orangePicture());
+        return hasCanvasOfCard() && shot.at(160, 90).isNear(kOrange, 5);
+    }));
 }
 
 // A host may close its connection and leave EGL's display for it open. The next connection, which is a

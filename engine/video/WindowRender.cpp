@@ -53,8 +53,10 @@ bool WindowRender::open() {
 }
 
 bool WindowRender::attach() {
-    if (!mHasCardFailed) mCard = platform::GlCanvas::create(mHostWindow);
-    mHasCardFailed = !mCard;
+    if (mayTakeCard()) {
+        mCard = platform::GlCanvas::create(mHostWindow);
+        mHasCardFailed = !mCard;
+    }
     mIsFirst = true;
     return mCard || attachCanvas();
 }
@@ -98,7 +100,7 @@ void WindowRender::prepare(const AVFrame& picture) {
     std::lock_guard lock(mMutex);
     mNeedsRedraw |= mHostWindow.update();
     if (!mHostWindow.exists()) return detach();
-    if (!mCard && (!mCanvas || mHostWindow.size() != mCanvasSize)) {
+    if (!mCard && (!mCanvas || mHostWindow.size() != mCanvasSize || mayTakeCard())) {
         detach();
         attach();
     }

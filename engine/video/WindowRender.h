@@ -28,6 +28,8 @@ public:
     void leaveWindow() override;
 
 private:
+    // Its driver may be ready only some time after the first pictures.
+    bool mayTakeCard() const { return !mHasCardFailed && platform::GlCanvas::isReady(); }
     bool attach();
     bool attachCanvas();
     void detach();
