@@ -145,6 +145,11 @@ constexpr struct {
     {"SarnexKeyGetVideoHeight", kExactly, [](Player& p) { return p.facts.play.videoHeight.load(); }},
     {"SarnexKeyHasCalledPrepare", kByEnd, [](Player& p) { return int32_t{p.facts.prepareState.load()}; }},
     {"SarnexKeyGetVoiceDB", kByEnd, askEngine<MEDIA_PLAYER_OPTION_STREAM_VOICE_DB_VALUE>},
+    {"SarnexKeyGetHasAudioDevice", kExactly,
+     [](Player& p) {
+         const auto engine = p.mediaPlayerForAnyThread.get();
+         return int32_t{engine->getLongOption(MEDIA_PLAYER_OPTION_GET_AUDIO_DEVICE_OPENED_TIME, 0) > 0};
+     }},
     {"SarnexKeyGetIsBufferingQueueFull", kByEnd, askEngine<MEDIA_PLAYER_OPTION_QUEUE_MAX_FULL>},
     {"OrvaneKeyGetQxmPlayerDebugState", kByEnd, askEngine<MEDIA_PLAYER_OPTION_PLAYER_DBEUG_STATE>},
     {"SarnexKeyGetSupportTimeShift", kExactly,

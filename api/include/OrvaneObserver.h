@@ -27,7 +27,8 @@ public:
     virtual void onError(Orvane*, const OrvaneError&) {}
     // isFirstFrame is false after a retry or a switch, if the play has shown a picture before.
     virtual void onFirstVideoFrameRender(Orvane*, bool /*isFirstFrame*/) {}
-    // Once for each opening of the stream.
+    // Once for each opening of the stream, also where the play goes on in silence: without a sound device the
+    // property "SarnexKeyGetHasAudioDevice" is 0.
     virtual void onFirstAudioFrameRender(Orvane*, bool /*isFirstFrame*/) {}
 
     // The player waits for data or reconnects: the time to show a spinner, as is the first opening, which is

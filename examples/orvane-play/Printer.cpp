@@ -92,7 +92,10 @@ void Printer::onRetryExhausted(Orvane*, int32_t, const char* reason) {
 void Printer::onFirstVideoFrameRender(Orvane*, bool isFirstFrame) {
     say(isFirstFrame ? "first picture" : "picture again");
 }
-void Printer::onFirstAudioFrameRender(Orvane*, bool) { say("sound starts"); }
+void Printer::onFirstAudioFrameRender(Orvane* player, bool) {
+    const bool isHeard = player->getIntProperty("SarnexKeyGetHasAudioDevice", 0) == 1;
+    say(isHeard ? "sound starts" : "there is no sound device");
+}
 void Printer::onStallStart(Orvane*) { say("waiting for the stream"); }
 void Printer::onStallEnd(Orvane*) { say("no longer waiting"); }
 void Printer::onVideoRenderStall(Orvane*, int64_t stallTimeMs) {
