@@ -89,7 +89,10 @@ void AVNode::beginRun() {
 int32_t AVNode::startThread() { return mThread.create(this, Strong<AVBaseProcessor>(this), name().c_str()); }
 
 int32_t AVNode::stop() {
+    // Without the lock a stream that ends at this moment would undo the stop.
+    plinthkit::ScopedLock lock(mNodeMutex);
     const int32_t before = AVSource::stop();
+    lock.drop();
     interrupt();
     waitForThread();
     setState(kStopped);  // the thread may have ended its stream meanwhile
