@@ -10,6 +10,8 @@ namespace {
 using com::zq::plinthkit::String;
 using namespace nimbrel::qxplayer;
 
+constexpr int32_t kPackedFormats = 5;  // as many planar ones follow
+
 template <class Interface>
 class Trait : public QxNativeTrait {
 public:
@@ -89,7 +91,8 @@ private:
 
     static int32_t open(QxNativeTrait* trait, const AudioFormatRecord* format) {
         if (!trait || !format) return -1;
-        static_cast<Self*>(trait)->mChannels = format->channels;
+        const bool isPlanar = format->sampleFormat / kPackedFormats == 1;
+        static_cast<Self*>(trait)->mPlanes = isPlanar ? format->channels : 1;
         const AudioMediaInfo info{format->sampleRate, format->samplesPerFrame, format->reserved,
                                   format->channels,   format->sampleFormat,    format->duration};
         return ask(trait, [&](Callback& to) { return to.onAudioOpen(info); });
@@ -97,8 +100,8 @@ private:
     static int32_t write(QxNativeTrait* trait, AudioFrameRecord* frame) {
         if (!frame || !frame->planes || frame->planeBytes < 1) return -1;
         return ask(trait, [&](Callback& to) {
-            const int32_t channels = static_cast<Self*>(trait)->mChannels;
-            return to.onAudioWrite({frame->planes, channels, frame->planeBytes, frame->samples, frame->pts});
+            const int32_t planes = static_cast<Self*>(trait)->mPlanes;
+            return to.onAudioWrite({frame->planes, planes, frame->planeBytes, frame->samples, frame->pts});
         });
     }
     template <void (Callback::*operation)()>
@@ -119,7 +122,7 @@ private:
     static constexpr AudioProxyFunctions kProxyFunctions{proxyOpen, proxyWrite,
                                                          signal<&Callback::onAudioClose>};
 
-    std::atomic<int32_t> mChannels = 0;  // of the last open
+    std::atomic<int32_t> mPlanes = 0;  // of the last open
 };
 
 template <class Native, class... Arguments>

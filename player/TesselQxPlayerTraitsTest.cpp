@@ -32,17 +32,21 @@ TEST(Traits, CopySoundUntilTheyAreUnbound) {
 
     uint8_t samples[] = {1, 2, 3, 4};
     uint8_t* planes[AudioFrameRecord::kMaxPlanes] = {samples, nullptr, samples};
-    const AudioFormatRecord format{.channels = 12};  // more than there are planes
+    const AudioFormatRecord interleaved{.channels = 2, .sampleFormat = 1};
+    const AudioFormatRecord planar{.channels = 12, .sampleFormat = 6};  // more than there are planes
     AudioFrameRecord frame{.planes = planes, .planeBytes = sizeof samples, .samples = 1};
     AudioFrameRecord empty{.planes = planes};
-    EXPECT_EQ(voice.open(trait.native, &format), 0);
+    EXPECT_EQ(voice.open(trait.native, &interleaved), 0);
+    EXPECT_EQ(voice.write(trait.native, &frame), 0);
+    EXPECT_EQ(listener->last->planeCount, 1);
+    EXPECT_EQ(voice.open(trait.native, &planar), 0);
     EXPECT_EQ(voice.write(trait.native, &empty), -1);
 
     std::thread engine([&] {
         while (voice.write(trait.native, &frame) == 0) std::this_thread::yield();
         trait.native->releaseNativeObj();
     });
-    while (listener->writes == 0) std::this_thread::yield();
+    while (listener->writes == 1) std::this_thread::yield();
     trait.link->unbindCallback();
     const AudioFrameInfo last = *listener->last;
     listener.reset();
