@@ -164,6 +164,7 @@ int32_t AudioOutlet::getIntValue(uint32_t key, int32_t defaultValue) {
             return panelInt(key::kAskVoiceIfEmpty) ? askVoice(key, 0) : 0;
         case key::kVoiceDelay:
         case key::kSoundGaps:
+        case key::kDeviceDelay:
             return askVoice(key, 0);
         case key::kVoiceUnderruns:
         case key::kVoiceMode:

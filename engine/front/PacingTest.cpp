@@ -1,4 +1,6 @@
 // When frames are played and which are left out, seen through the facade.
+#include <SDL_audio.h>
+#include <dlfcn.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -8,6 +10,18 @@
 #include "engine/player/AVLoadControl.h"
 #include "tests/support/LiveOrigin.h"
 #include "tests/support/TestDisplay.h"
+
+// A device is as late as its buffer is long.
+static int soundBufferMs = 0;  // 0: as the player wants it
+
+SDL_AudioDeviceID SDL_OpenAudioDevice(const char* name, int isCapture, const SDL_AudioSpec* desired,
+                                      SDL_AudioSpec* obtained, int allowedChanges) {
+    static const auto open =
+        reinterpret_cast<decltype(&SDL_OpenAudioDevice)>(dlsym(RTLD_NEXT, "SDL_OpenAudioDevice"));
+    SDL_AudioSpec spec = *desired;
+    if (soundBufferMs > 0) spec.samples = static_cast<uint16_t>(spec.freq * soundBufferMs / 1000);
+    return open(name, isCapture, &spec, obtained, allowedChanges);
+}
 
 namespace nimbrel::qxplayer {
 namespace {
@@ -109,19 +123,22 @@ RefPtr<QxFlexPlayer> makePlayer(const TestOptions& options, const std::function<
 }
 
 TEST(CatchUp, PlaysFasterUntilTheLagIsGone) {
-    test::LiveOrigin origin;
-    const TestOptions options = liveOptions(
-        {{option::kHurryType, 0}, {option::kHurryMillisecond, 1500}, {option::kHurryInterval, 100}});
-    TestPlay play(origin.url("/live/h264_aac.flv"), makePlayer(options, [](QxOnceConfig& config) {
-                      config.setFloatValue(QxAVFloatKey(option::kCatchupSpeed), 2);
-                  }));
-    ASSERT_TRUE(play.start().awaitMorePictures(5));
-    ASSERT_TRUE(fallBehind(play, 1800));
-    ASSERT_TRUE(play.await(notice::kSpeedChanged, 2));
-    const std::vector<int64_t> speeds = play.record().codes(notice::kSpeedChanged);
-    EXPECT_EQ(speeds[0], 2000);
-    EXPECT_EQ(speeds[1], 1000);
-    EXPECT_EQ(play.record().count(notice::kFramesSkipped), 0u);
+    for (const int bufferMs : {0, 1100}) {
+        SCOPED_TRACE(soundBufferMs = bufferMs);
+        test::LiveOrigin origin;
+        const TestOptions options = liveOptions(
+            {{option::kHurryType, 0}, {option::kHurryMillisecond, 1500}, {option::kHurryInterval, 100}});
+        TestPlay play(origin.url("/live/h264_aac.flv"), makePlayer(options, [](QxOnceConfig& config) {
+                          config.setFloatValue(QxAVFloatKey(option::kCatchupSpeed), 2);
+                      }));
+        ASSERT_TRUE(play.start().awaitMorePictures(5));
+        ASSERT_TRUE(fallBehind(play, 1800));
+        ASSERT_TRUE(play.await(notice::kSpeedChanged, 2));
+        const std::vector<int64_t> speeds = play.record().codes(notice::kSpeedChanged);
+        EXPECT_EQ(speeds[0], 2000);
+        EXPECT_EQ(speeds[1], 1000);
+        EXPECT_EQ(play.record().count(notice::kFramesSkipped), 0u);
+    }
 }
 
 TEST(CatchUp, PlaysSlowerWhileItIsShortOfDataAndKnowsIt) {

@@ -176,6 +176,8 @@ int32_t SDL2Voice::getIntValue(uint32_t key, int32_t defaultValue) {
             return getQueueIsEmpty();
         case key::kSoundGaps:
             return mGaps;
+        case key::kDeviceDelay:
+            return getDeviceDelay();
         default:
             return AVVoice::getIntValue(key, defaultValue);
     }
@@ -191,6 +193,11 @@ int32_t SDL2Voice::getLatency() {
     const int64_t deviceNs =
         mHeardUntilNs ? std::max<int64_t>(mHeardUntilNs - av_gettime_ns(), 0) : mDeviceDelayNs;
     return static_cast<int32_t>((durationNs(mQueuedBytes) + deviceNs) / kNsPerMs);
+}
+
+int32_t SDL2Voice::getDeviceDelay() {
+    std::lock_guard lock(mMutex);
+    return static_cast<int32_t>(mDeviceDelayNs / kNsPerMs);
 }
 
 void SDL2Voice::allocateBlocks() {
@@ -230,6 +237,7 @@ void SDL2Voice::mixInto(std::span<uint8_t> stream, int64_t heardAtNs) {
     std::lock_guard lock(mMutex);
     if (!isStarted()) return;
     mHeardUntilNs = heardAtNs + durationNs(stream.size());
+    mDeviceDelayNs = mHeardUntilNs - av_gettime_ns();
     // A little sound after a silence goes to the end of the buffer, so that no gap comes between it and the
     // rest.
     if (mRanDry && mQueuedBytes > 0) stream = stream.last(std::min(mQueuedBytes, stream.size()));

@@ -45,6 +45,7 @@ private:
     void allocateBlocks();
     int32_t blocksFor(int32_t durationMs) const;
     int32_t getQueueIsEmpty();
+    int32_t getDeviceDelay();
     bool isDeviceLost();
     void mixInto(std::span<uint8_t> stream, int64_t heardAtNs) override;
     void onDeviceLost() override;
@@ -69,7 +70,7 @@ private:
     std::list<Block> mFilledBlocks, mFreeBlocks;
     size_t mBlockNum = 0;
     size_t mQueuedBytes = 0;
-    int64_t mDeviceDelayNs = 0;  // before the first buffer
+    int64_t mDeviceDelayNs = 0;  // see key::kDeviceDelay; an estimate before the first buffer
     int64_t mHeardUntilNs = 0;   // the last buffer; 0 before the first one
     bool mIsDeviceLost = false;
     bool mRanDry = true;  // the last buffer ended in silence

@@ -16,6 +16,7 @@ constexpr int32_t kVideo = AVSource::kVideo, kAudio = AVSource::kAudio;
 constexpr int32_t kFileSource = 0;  // of key::kDataSourceKind
 constexpr int64_t kIdleSleepMs = 200;
 constexpr int64_t kCachePollMs = 20;  // the formater's cache grows without a call
+constexpr int32_t kOrdinaryDeviceMs = 200;
 
 bool entersBufferingDirectly(AVNode& node) {
     if (node.panelInt(option::kEnterBufferingDirectly) == 0) return false;
@@ -371,7 +372,7 @@ void PlaybackLoop::checkCatchUp() {
     mPlayInfo.skippedToPts.reset();
     const int64_t newest = newestPts();
     if (newest < playedPts - kSoundDrivesForMs) return changeSpeed(1);  // the time stamps have jumped back
-    const int64_t lagMs = newest - playedPts;
+    const int64_t lagMs = newest - playedPts - lateDeviceMs();
     const int64_t skipMs = settings.skipFor(lagMs);
     if (skipMs == 0 || !startSkip(skipMs, settings)) changeSpeed(settings.speedFor(lagMs));
 }
@@ -485,6 +486,11 @@ bool PlaybackLoop::showsVideo() {
 }
 
 int64_t PlaybackLoop::newestPts() { return mNode.mInputerPad->getInt64Value(key::kReachedPts, -1); }
+
+int64_t PlaybackLoop::lateDeviceMs() {
+    const int32_t delayMs = mNode.mAudioOutletPad->getIntValue(key::kDeviceDelay, 0);
+    return std::lround(static_cast<float>(std::max(delayMs - kOrdinaryDeviceMs, 0)) * mClock.speed());
+}
 
 int64_t PlaybackLoop::newestSoundPts() { return mNode.mInputerPad->getInt64Value(key::kNewestAudioPts, 0); }
 

@@ -57,6 +57,7 @@ private:
     bool isSoundOftenLate();
     bool showsVideo();
     int64_t newestPts();
+    int64_t lateDeviceMs();  // of the stream: no speed and no skip makes up for it
     int64_t newestSoundPts();
     void wakeWithin(int64_t ms) { mSleepMs = std::min(mSleepMs, std::max<int64_t>(ms, 1)); }
 

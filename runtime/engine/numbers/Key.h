@@ -459,6 +459,7 @@ enum : uint32_t {
     kSoundGaps = 1227,  // int: how often a device has run out of sound that was to be heard
     kIsToFollow = 1228,  // int, by track: 1 while the segment that is being loaded may yet bring it behind the other one
     kWatchClock = 1229,  // ref: the AVClock by which stalls are measured: it stands while the host pauses
+    kDeviceDelay = 1230,  // int ms: from the moment at which a sound device takes a block to the end of that block
 };
 // clang-format on
 
