@@ -177,6 +177,27 @@ TEST(CatchUp, SkipsBothStreamsAndPlaysOn) {
     EXPECT_EQ(play.record().count(notice::kSpeedChanged), 0u);
 }
 
+TEST(CatchUp, OneSkipIsEnough) {
+    const std::pair<int, int> cases[] = {
+        {300, 1500},  // a silence on a late device would cost what the skip has gained
+        {0, 300},     // less than any device needs
+    };
+    for (const auto& [bufferMs, thresholdMs] : cases) {
+        SCOPED_TRACE(soundBufferMs = bufferMs);
+        test::LiveOrigin origin;
+        TestPlay play(origin.url("/live/h264_aac.flv"), liveOptions({{option::kHurryType, 1},
+                                                                     {option::kHurryMillisecond, thresholdMs},
+                                                                     {option::kHurryInterval, 100}}));
+        ASSERT_TRUE(play.start().awaitMorePictures(5));
+        // A busy machine may make a silence of its own.
+        EXPECT_TRUE(eventually([&] {
+            const size_t skips = play.record().count(notice::kFramesSkipped);
+            return fallBehind(play, 2500) && play.await(notice::kFramesSkipped, skips + 1) &&
+                   play.awaitMorePictures(75) && play.record().count(notice::kFramesSkipped) == skips + 1;
+        }));
+    }
+}
+
 TEST(CatchUp, SkipsWhatABufferingHasCostBeforeItReportsTheEnd) {
     test::LiveOrigin origin;
     TestPlay play(origin.url("/live/h264_aac.flv"),

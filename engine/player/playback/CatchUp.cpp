@@ -14,8 +14,6 @@ constexpr int64_t kDefaultIntervalMs = 1000;
 constexpr int64_t kDefaultLongestSkipMs = 5000;
 constexpr int64_t kDefaultKeptMs = 300;
 constexpr int64_t kDefaultLongestSkipCostMs = 3000;
-// Less is the unevenness of the network, or the cost of the last skip.
-constexpr int64_t kShortestSkipMs = 200;
 
 }  // namespace
 
@@ -57,7 +55,7 @@ SkipManager::Verdict SkipManager::update(int32_t stream, int64_t pts, int64_t no
     mStreams[stream].pts = pts;
     if (pts < mToPts) return kDrop;
     if (!hasArrived(stream)) mStreams[stream].arrivedMs = nowMs;
-    return kHold;
+    return stream == AVSource::kVideo || mWaitsWithSound ? kHold : kPass;
 }
 
 int64_t SkipManager::reachedPts() const {

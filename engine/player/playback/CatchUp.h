@@ -9,6 +9,9 @@
 
 namespace com::zq::qxm::player {
 
+// Less is the unevenness of the network, or the cost of the last skip.
+inline constexpr int64_t kShortestSkipMs = 200;
+
 struct CatchUpSettings {
     enum Mode : int32_t { kOff = -1, kFaster = 0, kSkip = 1 };
 
@@ -37,6 +40,7 @@ public:
         : mFromPts(fromPts), mToPts(toPts), mBeginMs(nowMs), mLongestCostMs(longestCostMs) {}
 
     Verdict update(int32_t stream, int64_t pts, int64_t nowMs);
+    void releaseSound() { mWaitsWithSound = false; }  // it goes on without waiting
     bool hasArrived(int32_t stream) const { return mStreams[stream].arrivedMs.has_value(); }
     bool isOverdue(int64_t nowMs) const { return nowMs - mBeginMs >= mLongestCostMs; }
 
@@ -52,6 +56,7 @@ private:
     int64_t mFromPts, mToPts;
     int64_t mBeginMs, mLongestCostMs;
     Stream mStreams[2];
+    bool mWaitsWithSound = true;
 };
 
 }  // namespace com::zq::qxm::player

@@ -182,6 +182,7 @@ SkipManager::Verdict PlaybackLoop::judge(StreamLane& lane, AVBuffer& frame) {
         if (!isVideo && isLeftWithSound()) mPlayInfo.soundIsMissing = true;
         return !isVideo && mPlayInfo.soundIsMissing ? SkipManager::kDrop : SkipManager::kHold;
     }
+    if (mPlayInfo.skip && !isVideo) return SkipManager::kPass;  // it needn't wait any more
     const SoundHold::Streams streams = streamsBeside(lane);
     const SkipManager::Verdict verdict =
         isVideo ? mSoundHold.judgePicture(pts, streams, mNowMs) : mSoundHold.judgeSound(pts, streams);
@@ -394,7 +395,7 @@ bool PlaybackLoop::startSkip(int64_t lengthMs, const CatchUpSettings& settings) 
     const int64_t toPts = std::min(fromPts + lengthMs, newestPts() - settings.keptMs);
     AV_LOGI(&mNode, "[hurry_time_debug] delta_time:%ld hurryDropPtsStart:%ld, hurryDropPtsEnd:%ld", lengthMs,
             fromPts, toPts);
-    if (!lastPts || toPts <= fromPts) {
+    if (!lastPts || toPts - fromPts < std::clamp<int64_t>(lengthMs, 1, kShortestSkipMs)) {
         AV_LOGI(&mNode, "[hurry_time_debug] drop frame start failed");
         return false;
     }
@@ -404,7 +405,13 @@ bool PlaybackLoop::startSkip(int64_t lengthMs, const CatchUpSettings& settings) 
 }
 
 void PlaybackLoop::checkSkipEnd() {
-    const SkipManager& skip = *mPlayInfo.skip;
+    SkipManager& skip = *mPlayInfo.skip;
+    // The pictures arrive when what was passed on before the skip has nearly been played. A late device would
+    // have run dry by then, and the silence would cost what the skip gains.
+    const int64_t lateMs = lateDeviceMs();
+    if (lateMs > 0 && mAudio.lastPts() &&
+        *mAudio.lastPts() - mClock.getTime() <= lateMs + kOrdinaryDeviceMs + kSoundLeadMs)
+        skip.releaseSound();
     const bool videoDone = !showsVideo() || skip.hasArrived(kVideo);
     const bool audioDone = !mAudio.isActive() || mPlayInfo.soundIsMissing || skip.hasArrived(kAudio);
     if (!(videoDone && audioDone) && !skip.isOverdue(mNowMs)) return wakeWithin(kCachePollMs);
