@@ -356,7 +356,7 @@ bool TesselCppLooper::deliver(TesselMessage&& message, const Delivery& delivery)
         // What is due may take a lock that this thread holds.
         platform::runUnlocked([core = mCore] {
             std::unique_lock lock(core->mutex);
-            core->runDue(lock);
+            if (core->lacksThread) core->runDue(lock);  // another post may have found one
         });
     } else if (core.lacksThread) {
         core.runDue(lock);

@@ -1,7 +1,11 @@
 #include "core/base/TesselCppLooper.h"
 
+#include <dlfcn.h>
 #include <gmock/gmock.h>
+#include <pthread.h>
 
+#include <atomic>
+#include <cerrno>
 #include <chrono>
 #include <future>
 #include <latch>
@@ -10,6 +14,20 @@
 #include "core/base/TesselCppLooperPools.h"
 #include "core/base/TesselHandler.h"
 #include "core/base/TesselTime.h"
+#include "platform/mutex.h"
+
+static std::atomic<int> refusedThreads = 0;
+
+// In place of the system's.
+extern "C" [[gnu::visibility("default")]] int pthread_create(pthread_t* thread,
+                                                             const pthread_attr_t* attributes,
+                                                             void* (*function)(void*),
+                                                             void* argument) noexcept {
+    static const auto create =
+        reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
+    if (refusedThreads > 0 && refusedThreads-- > 0) return EAGAIN;
+    return create(thread, attributes, function, argument);
+}
 
 namespace tesselplayer::base {
 namespace {
@@ -262,6 +280,25 @@ TEST(LooperLifetime, LastReferenceMayGoOnItsOwnThread) {
     looper.reset();
     go.set_value();
     ending.ended.get_future().wait();
+}
+
+TEST(LooperLifetime, AThreadThatComesLateIsTheOnlyOne) {
+    constexpr int kTries = 100;  // it may always come before the lock is released
+    for (int i = 0; i < kTries && !testing::Test::HasFailure(); ++i) {
+        refusedThreads = 2;  // the first, and that for the first message
+        const auto looper = std::make_shared<TesselCppLooper>("late");
+        const auto handler = std::make_shared<TesselHandler>(looper, nullptr, "handler");
+        const auto poster = std::this_thread::get_id();
+        {
+            const platform::HostWaits lock;
+            handler->post([&] {
+                while (std::this_thread::get_id() == poster && looper->isCurrentThread())
+                    std::this_thread::yield();
+            });
+            handler->post([] {});
+        }
+        handler->send([&] { EXPECT_TRUE(looper->isCurrentThread()); });
+    }
 }
 
 TEST_F(LooperTest, RefusesWhatExceedsItsLimit) {
