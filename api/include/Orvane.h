@@ -58,8 +58,9 @@ public:
     static void setDesktopConfig(const OrvaneDesktopConfig& config);
     static void cleanDesktopConfig();
     // Asks a node service at intervals for the best servers, through a client that it takes over. The library
-    // knows no such service of its own: name it first. Until it is stopped, another start changes nothing,
-    // and leaves its client to the caller.
+    // knows no such service of its own: name it first. After five failures it asks only when the network
+    // returns. Until it is stopped, another start changes onlyHotDomains alone, and leaves its client to the
+    // caller.
     static void setNodeOptimizeService(const char* host, const char* appId);
     static void startNodeOptimize(OrvaneNetworkClient* networkClient, bool onlyHotDomains);
     static void stopNodeOptimize();
@@ -79,7 +80,7 @@ public:
 
     virtual ~Orvane() = default;  // use release()
 
-    virtual int32_t getPlayerId() = 0;  // direct; the number in the player's log lines
+    virtual int32_t getPlayerId() = 0;  // direct; the player's log lines have it in hexadecimal
     // While a stream plays only the retry settings are taken, and the interval of retries in a stall goes
     // back to the stream's own when it is opened anew. Only a call from inside a notice can learn that at
     // once, and answers false then.
@@ -114,8 +115,8 @@ public:
     virtual bool setPullControlMessageInfo(const char* message) = 0;
 
     // Checks directly and answers 0 or the error of isSupportResolutionSwitch() (-7 for ...VvrixNotSupport).
-    // The switch itself is posted, and ends in OrvaneObserver::onResolutionSwitch. It ends a pause, but
-    // starts no play, and after stop() it is dropped.
+    // The switch itself is posted, and ends in OrvaneObserver::onResolutionSwitch, unless another switch or a
+    // stop() comes first. It ends a pause, but starts no play, and after stop() it is dropped.
     virtual int32_t switchResolution(const OrvaneResolution& resolution,
                                      const OrvaneResolutionSwitchMethod& method) = 0;
     virtual void prePlaySwitchRes() = 0;  // no effect
@@ -212,7 +213,8 @@ public:
     // a JSON object or null, concern the transport proxy.
     virtual void prepare(const char* streamData, const OrvaneResolution& resolution,
                          const char* settings) = 0;
-    // Only stores the description. Without async it waits until that is done, but at most two seconds.
+    // Only stores the description, unless it is null. Without async it waits until that is done, but at most
+    // two seconds.
     virtual void setStreamDataInfo(const char* streamData, bool async) = 0;
     // These hold from the next opening of the stream on.
     virtual void setStartPlayResolution(const OrvaneResolution& resolution) = 0;

@@ -45,8 +45,8 @@ public:
 
     void setListener(RefPtr<NotifyListener> listener);
     void setTraitObject(int32_t type, QxTraitObject& trait);
-    // Before prepare: a file, or an address of HTTP or RTMP. What it holds may be FLV, MP4, MPEG-TS, HLS, AAC
-    // or MP3.
+    // Before prepare: a file, or an address of HTTP or RTMP, in at least 6 bytes. What it holds may be FLV,
+    // MP4, MPEG-TS, HLS, AAC or MP3.
     void setDataSource(const com::zq::plinthkit::String& url);
 
     void prepare();  // opens the stream
