@@ -56,6 +56,7 @@ struct QueuedMessage {
 using Queue = std::multimap<int64_t, QueuedMessage>;
 constexpr int64_t kHighPriority = INT64_MIN;  // the due time of high-priority messages, ahead of all others
 constexpr size_t kMaxSpareNodes = 100;
+constexpr int64_t kLookAgainAfterMs = 1000;
 constexpr int64_t kLongestDelayMs = 100LL * 365 * 24 * 3600 * 1000;
 
 void logFull() { TESSEL_CHECK_FAILED("curSize < (size_t)getMaxMessageCount()"); }
@@ -66,7 +67,7 @@ TesselLooper::~TesselLooper() = default;
 
 uint32_t TesselLooper::currentThreadId() { return platform::currentThreadId(); }
 
-struct TesselCppLooper::Core {
+struct TesselCppLooper::Core : std::enable_shared_from_this<Core> {
     Core(const std::string& name, int32_t maxMessageCount, bool logFlag)
         : logs(logFlag), name(name), maxMessageCount(maxMessageCount) {}
 
@@ -74,6 +75,7 @@ struct TesselCppLooper::Core {
     void run(const std::string& firstName);
     void runNext(std::unique_lock<std::mutex>& lock);
     void runDue(std::unique_lock<std::mutex>& lock);
+    void lookAgainLater();
     void dispatch(std::unique_lock<std::mutex>& lock, TesselMessage&& message);
     void runMessage(TesselMessage message) const;
 
@@ -116,6 +118,7 @@ struct TesselCppLooper::Core {
     std::vector<int32_t> running;  // handler ids of the messages that run: a task may send to its own thread
     bool quitting = false;
     bool lacksThread = false;  // the system has refused one
+    bool isLookedAfter = false;  // while it lacks one: by the main looper, soon
 };
 
 bool TesselCppLooper::Core::accepts(const Delivery& delivery, bool ownThread) const {
@@ -227,6 +230,23 @@ void TesselCppLooper::Core::runDue(std::unique_lock<std::mutex>& lock) {
     threadId = platform::currentThreadId();
     while (!queue.empty() && queue.begin()->first <= (nowNs = TesselTime::nowNs())) runNext(lock);
     threadId = 0;
+    if (queue.empty() || std::exchange(isLookedAfter, true)) return;
+    lock.unlock();
+    lookAgainLater();
+    lock.lock();
+}
+
+// Nobody may post any more when the rest is due, such as a player's next attempt.
+void TesselCppLooper::Core::lookAgainLater() {
+    TesselHandler::getCppMain()->postDelayed(kLookAgainAfterMs, [weak = weak_from_this()] {
+        const auto core = weak.lock();
+        if (!core) return;
+        std::unique_lock lock(core->mutex);
+        core->isLookedAfter = false;
+        if (core->queue.empty()) return;
+        if (core->lacksThread && core->threadId == 0) startThread_l(core);
+        if (core->lacksThread) core->runDue(lock);
+    });
 }
 
 // Runs a message with the lock released. What it holds is gone before it counts as handled.

@@ -1,11 +1,8 @@
 #include "core/base/TesselCppLooper.h"
 
-#include <dlfcn.h>
 #include <gmock/gmock.h>
-#include <pthread.h>
 
 #include <atomic>
-#include <cerrno>
 #include <chrono>
 #include <future>
 #include <latch>
@@ -15,19 +12,7 @@
 #include "core/base/TesselHandler.h"
 #include "core/base/TesselTime.h"
 #include "platform/mutex.h"
-
-static std::atomic<int> refusedThreads = 0;
-
-// In place of the system's.
-extern "C" [[gnu::visibility("default")]] int pthread_create(pthread_t* thread,
-                                                             const pthread_attr_t* attributes,
-                                                             void* (*function)(void*),
-                                                             void* argument) noexcept {
-    static const auto create =
-        reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
-    if (refusedThreads > 0 && refusedThreads-- > 0) return EAGAIN;
-    return create(thread, attributes, function, argument);
-}
+#include "tests/support/ThreadShortage.h"
 
 namespace tesselplayer::base {
 namespace {
@@ -285,7 +270,7 @@ TEST(LooperLifetime, LastReferenceMayGoOnItsOwnThread) {
 TEST(LooperLifetime, AThreadThatComesLateIsTheOnlyOne) {
     constexpr int kTries = 100;  // it may always come before the lock is released
     for (int i = 0; i < kTries && !testing::Test::HasFailure(); ++i) {
-        refusedThreads = 2;  // the first, and that for the first message
+        test::refusedThreads = 2;  // the first, and that for the first message
         const auto looper = std::make_shared<TesselCppLooper>("late");
         const auto handler = std::make_shared<TesselHandler>(looper, nullptr, "handler");
         const auto poster = std::this_thread::get_id();
@@ -358,6 +343,21 @@ TEST(MainLooper, RunsHandlersWithoutALooper) {
     TesselHandler::getCppMain()->send([&] { second = TesselLooper::currentThreadId(); });
     EXPECT_EQ(first, second);
     EXPECT_EQ(TesselHandler::getJsMain(), nullptr);
+}
+
+TEST(LooperWithoutAThread, StillRunsWhatIsDueLater) {
+    TesselHandler::getCppMain()->send([] {});  // it has been there for long
+    for (const bool isLasting : {false, true}) {
+        std::promise<void> hasRun;
+        test::refusedThreads = test::kAllThreads;
+        const auto looper = std::make_shared<TesselCppLooper>("test");
+        const auto handler = std::make_shared<TesselHandler>(looper, nullptr, "handler");
+        handler->postDelayed(1, [&] { hasRun.set_value(); });
+        if (!isLasting) test::refusedThreads = 0;
+        EXPECT_EQ(hasRun.get_future().wait_for(std::chrono::seconds(30)), std::future_status::ready);
+        looper->stop();
+        test::refusedThreads = 0;
+    }
 }
 
 TEST(LooperPools, ReusesTheLongestIdleLooper) {

@@ -1,12 +1,9 @@
 // The audio outlet on a PulseAudio server of the test's own.
 #include <SDL.h>
-#include <dlfcn.h>
 #include <gmock/gmock.h>
-#include <pthread.h>
 #include <sys/socket.h>
 #include <sys/un.h>
 
-#include <cerrno>
 #include <fstream>
 #include <optional>
 #include <thread>
@@ -14,20 +11,7 @@
 #include "engine/audio/TestAudioPipeline.h"
 #include "tests/support/ChildProcess.h"
 #include "tests/support/TemporaryFolder.h"
-
-static std::atomic<bool> refusesThreads = false;
-
-// In place of the system's, for every library of the process.
-extern "C" [[gnu::visibility("default")]] int pthread_create(pthread_t* thread,
-                                                             const pthread_attr_t* attributes,
-                                                             void* (*function)(void*),
-                                                             void* argument) noexcept {
-    static const auto create =
-        reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
-    if (!refusesThreads) return create(thread, attributes, function, argument);
-    *thread = static_cast<pthread_t>(-1);  // undefined, as the system leaves it
-    return EAGAIN;
-}
+#include "tests/support/ThreadShortage.h"
 
 namespace com::zq::qxm::test {
 namespace {
@@ -185,9 +169,9 @@ TEST_F(AudioOutletOnServer, GivesTheServerEnoughForABusyMoment) {
 }
 
 TEST_F(AudioOutletOnServer, HasNoDeviceWhileTheSystemRefusesAThread) {
-    refusesThreads = true;
+    ::test::refusedThreads = ::test::kAllThreads;
     EXPECT_EQ(SDLAudioDevice().openOnServer(format), PulseStream::kOpening);
-    refusesThreads = false;
+    ::test::refusedThreads = 0;
 }
 
 TEST_F(AudioOutletOnServer, IsAskedForNoMoreChannelsThanItKnows) {
