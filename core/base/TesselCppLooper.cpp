@@ -295,7 +295,12 @@ void TesselCppLooper::stop() {
         dropped = core.take(core.queue.upper_bound(kHighPriority), [](const TesselMessage&) { return true; });
         thread = std::move(core.thread);
         name = core.name;
-        if (core.lacksThread) return core.runDue(lock);
+        if (core.lacksThread) {
+            core.runDue(lock);
+            // Another thread may have posted, and be at work for it.
+            if (!isCurrentThread()) core.handled.wait(lock, [&] { return !core.isPending(nullptr); });
+            return;
+        }
     }
     core.work.notify_one();
     if (core.logs)

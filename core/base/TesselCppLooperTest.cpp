@@ -360,6 +360,29 @@ TEST(LooperWithoutAThread, StillRunsWhatIsDueLater) {
     }
 }
 
+TEST(LooperWithoutAThread, StopsWhenWhoeverWorksForItIsDone) {
+    std::promise<void> begun, posting;
+    std::atomic<bool> isDone = false;
+    std::shared_ptr<TesselHandler> handler;
+    std::thread poster([&] {
+        posting.get_future().wait();
+        handler->post([&] {
+            begun.set_value();
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+            isDone = true;
+        });
+    });
+    test::refusedThreads = test::kAllThreads;
+    const auto looper = std::make_shared<TesselCppLooper>("test");
+    handler = std::make_shared<TesselHandler>(looper, nullptr, "handler");
+    posting.set_value();
+    begun.get_future().wait();
+    looper->stop();
+    EXPECT_TRUE(isDone);
+    test::refusedThreads = 0;
+    poster.join();
+}
+
 TEST(LooperPools, ReusesTheLongestIdleLooper) {
     auto& pools = TesselCppLooperPools::getInstance();
     auto a = pools.obtain("a"), b = pools.obtain("b"), c = pools.obtain("c");
