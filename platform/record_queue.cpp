@@ -47,15 +47,23 @@ private:
 RecordQueue::RecordQueue(const std::string& threadName, Deliver deliver, Log log, IsPreface isPreface,
                          End whileDelivering)
     : mWork(std::make_shared<Work>(std::move(deliver), log, isPreface)),
+      mThreadName(threadName),
       mEndWhileDelivering(whileDelivering),
       mProcess(getpid()) {
+    startThread();
+    if (!mHasThread && log) log("no thread delivers the events yet");
+}
+
+void RecordQueue::startThread() {
+    const std::unique_lock lock(mStart, std::try_to_lock);
+    if (!lock || mHasThread) return;
     try {
-        mThread = std::thread([work = mWork, threadName] {
-            setCurrentThreadName(threadName);
+        mThread = std::thread([work = mWork, name = mThreadName] {
+            setCurrentThreadName(name);
             work->run();
         });
+        mHasThread = true;
     } catch (const std::system_error&) {
-        if (log) log("no thread delivers the events");
     }
 }
 
@@ -72,10 +80,12 @@ RecordQueue::~RecordQueue() {
         mThread.detach();
 }
 
-bool RecordQueue::hasThread() const { return mThread.joinable() && mProcess == getpid(); }
+bool RecordQueue::hasThread() const { return mHasThread && mProcess == getpid(); }
 
 void RecordQueue::push(std::string record) {
-    if (hasThread()) mWork->push(std::move(record));
+    if (mProcess != getpid()) return;
+    startThread();
+    mWork->push(std::move(record));
 }
 
 void RecordQueue::flush(std::chrono::milliseconds longest) {

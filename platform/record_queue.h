@@ -6,6 +6,7 @@
 #include <deque>
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <thread>
 
@@ -40,7 +41,8 @@ public:
         End whileDelivering = End::kLeftBehind);
     ~RecordQueue();  // flushes
 
-    // False when the system refused the thread, and in a forked child: then records are dropped.
+    // False in a forked child, where records are dropped, and while the system refuses the thread. Then they
+    // gather, and each asks for it again.
     bool hasThread() const;
     void push(std::string record);
     // Tries at once. Returns when all that was pushed is delivered or can't be now, or after that time, which
@@ -50,9 +52,14 @@ public:
 private:
     class Work;
 
+    void startThread();  // any thread, as often as it likes
+
     const std::shared_ptr<Work> mWork;
+    const std::string mThreadName;
     const End mEndWhileDelivering;
     const pid_t mProcess;
+    std::mutex mStart;  // held to start the thread
+    std::atomic<bool> mHasThread = false;
     std::thread mThread;
 };
 

@@ -18,6 +18,7 @@
 #include "report/Tallyx.h"
 #include "tests/support/StuckFile.h"
 #include "tests/support/TemporaryFolder.h"
+#include "tests/support/ThreadShortage.h"
 
 namespace tesselplayer::depend {
 namespace {
@@ -210,6 +211,24 @@ TEST(RecordQueue, DropsTheOldestWhileDeliveryHangs) {
     released.set_value();
     EXPECT_THAT(logged.get_future().get(), HasSubstr("lost"));
     EXPECT_EQ(delivered, "aef");
+}
+
+TEST(RecordQueue, DeliversOnceTheSystemHasAThreadForIt) {
+    using platform::RecordQueue;
+    std::string delivered;
+    test::refusedThreads = test::kAllThreads;
+    RecordQueue queue(
+        "Test",
+        [&](RecordQueue::Records& records, const auto&) {
+            for (; !records.empty(); records.pop_front()) delivered += records.front();
+            return "";
+        },
+        nullptr);
+    queue.push("a");
+    test::refusedThreads = 0;
+    queue.push("b");
+    queue.flush();
+    EXPECT_EQ(delivered, "ab");
 }
 
 TEST(RecordQueue, KeepsInOrderWhatCantLeaveYetAsFarAsThereIsRoom) {
