@@ -40,7 +40,7 @@ void setAudioSoftGain(Player& p, int32_t gain) {
         enable = settings->AudioSoftGainEnable;
         TESSEL_LOGD(p.id, "[live_audio] sdk param audio soft gain enable: %d", enable);
     }
-    if (enable != 1) return;
+    if (enable != 1) return p.mediaPlayer->forgetHostOption(MEDIA_PLAYER_OPTION_AUDIO_SOFT_GAIN);
     TESSEL_LOGD(p.id, "[live_audio] audio soft gain enable: %d, gain: %d", enable, gain);
     p.mediaPlayer->setHostOption(MEDIA_PLAYER_OPTION_AUDIO_SOFT_GAIN, gain);
 }

@@ -168,6 +168,11 @@ bool TesselMediaPlayer::setHostOption(const TesselOptionKey& key, TesselPlayer::
     return true;
 }
 
+void TesselMediaPlayer::forgetHostOption(const TesselOptionKey& key) {
+    mPlayer.forgetPendingOption(key);
+    mHostOptions.erase(key);
+}
+
 int32_t TesselMediaPlayer::getIntOption(const TesselOptionKey& key, int32_t defaultValue) const {
     return std::get<int32_t>(mPlayer.getOption(key, defaultValue));
 }

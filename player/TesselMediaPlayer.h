@@ -102,6 +102,7 @@ public:
     // Options that the engine takes while it plays. What it accepts is remembered for every later start: what
     // the host wishes for good, what comes from the stream until that is forgotten.
     bool setHostOption(const TesselOptionKey& key, TesselPlayer::Value value);
+    void forgetHostOption(const TesselOptionKey& key);
     void forgetStreamOptions() { mStreamOptions.clear(); }
     bool setIntOption(const TesselOptionKey& key, int32_t value) { return setOption(key, value); }
     bool setLongOption(const TesselOptionKey& key, int64_t value) { return setOption(key, value); }

@@ -73,6 +73,7 @@ public:
 
     // Only for the keys that the engine takes while it plays. Before prepare the value waits for start.
     bool setOption(const TesselOptionKey& key, const Value& value);
+    void forgetPendingOption(const TesselOptionKey& key) { mPendingOptions.erase(key); }
     Value getOption(const TesselOptionKey& key, Value defaultValue) const;  // of the default's type
 
     bool openTrait(TesselTraitType type, TraitCallback* callback);

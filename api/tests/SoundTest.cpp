@@ -128,6 +128,16 @@ TEST_F(Sound, SoftGainLiftsAndClips) {
     EXPECT_TRUE(hear(1));
 }
 
+TEST_F(Sound, SoftGainSetWhileOffCountsAtTheNextPlay) {
+    player->setProperty("SarnexKeySetAudioSoftGainEnable", 1);
+    player->setProperty("SarnexKeySetAudioSoftGain", 0);
+    player->setProperty("SarnexKeySetAudioSoftGainEnable", 0);
+    player->setProperty("SarnexKeySetAudioSoftGain", 150);
+    player->setProperty("SarnexKeySetAudioSoftGainEnable", 1);
+    playTone();
+    EXPECT_TRUE(hear(0.75));
+}
+
 TEST_F(Sound, GoesOnWhenAnObserverJoins) {
     playTone();
     ASSERT_TRUE(hear(0.5));
