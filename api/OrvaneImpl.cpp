@@ -353,7 +353,11 @@ int32_t OrvaneImpl::switchResolution(const OrvaneResolution& resolution,
     }
     TESSEL_LOGW(mPlayer.id, "switchResolution failed. error: '%s'", switchResolutionErrorName(error));
     if (error == OrvaneSupportResolutionSwitchErrorSameRes)
-        post([this] { mPlayer.play.switchOnResume.reset(); });  // the host has changed its mind
+        post([this, resolution, method] {  // the host takes back a switch, which may have begun since
+            mPlayer.play.switchOnResume.reset();
+            if (mSwitcher.check(resolution, method) == OrvaneSupportResolutionSwitchErrorNoError)
+                mSwitcher.switchResolution({resolution, method});
+        });
     mPlayer.reportResolutionSwitch(resolution, OrvaneError(OrvaneErrorCodeInvalidArgument));
     return error == OrvaneSupportResolutionSwitchErrorVvrixNotSupport ? kVvrixNotSupported : error;
 }

@@ -395,6 +395,13 @@ TEST_F(Play, SwitchesTheResolution) {
                        "video false", "switch sd 0"}));
     EXPECT_EQ(text("SarnexKeyGetCurPlayResolution", "default"), "sd");
     EXPECT_THAT(requestedPaths(), ElementsAre("/main/hd", "/main/sd"));
+
+    onPlayerThread([&](PlayerContext&) {  // where no switch begins between the calls
+        EXPECT_EQ(player->switchResolution(OrvaneResolutionHD, replay), 0);
+        EXPECT_EQ(player->switchResolution(OrvaneResolutionSD, replay), -2);
+    });
+    EXPECT_TRUE(await({"switch sd -2", "switch sd 0"}));
+    EXPECT_EQ(text("SarnexKeyGetCurPlayResolution", "default"), "sd");
 }
 
 TEST_F(Play, KeepsASwitchForTheEndOfThePause) {
