@@ -88,7 +88,8 @@ void StreamSwitcher::switchResolutionInternal(const PlayState::ResolutionSwitch&
 
     TesselFormat& formatBefore = mPlayer.play.formatBeforeAudioOnly;
     if (target == TesselResolution::AO) {
-        formatBefore = mPlayer.format();
+        // That of a time shift holds no longer than the shift.
+        formatBefore = mPlayer.play.timeShiftSec > 0 ? TesselFormat::NONE : mPlayer.format();
     } else if (formatBefore != TesselFormat::NONE) {
         mPlayer.config->setFormat(std::exchange(formatBefore, TesselFormat::NONE), false);
     }

@@ -352,6 +352,20 @@ TEST_F(Play, ShiftsTimeWithThePlaylist) {
     EXPECT_EQ(text("SarnexKeyGetStreamFormat"), "flv");
 }
 
+TEST_F(Play, EndsATimeShiftWhileOnlySoundPlays) {
+    Json description(describe({"hd", "ao"}));
+    const Json line = Json().put("dravik", origin.url("/file/hls_ts/index.m3u8"));
+    description.merge(Json().put("data", Json().put("hd", Json().put("main", line))), true);
+    player->setSwitchTimeShift(120);
+    playDescription(description.toString());
+    ASSERT_TRUE(await({"video true"}));
+    player->switchResolution(OrvaneResolutionAO, OrvaneResolutionSwitchMethodReplay);
+    player->setSwitchTimeShift(0);
+    player->switchResolution(OrvaneResolutionHD, OrvaneResolutionSwitchMethodReplay);
+    ASSERT_TRUE(await({"switch hd 0"}));
+    EXPECT_EQ(text("SarnexKeyGetStreamFormat"), "flv");
+}
+
 // Each of its segments has all pictures before their sound.
 TEST_F(Play, BeginsATimeShiftInStep) {
     const std::string whole = test::readFile(TEST_MEDIA_DIR "/hls_fmp4/index.m3u8");
