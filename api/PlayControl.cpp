@@ -150,9 +150,15 @@ void PlayControl::reopen(const char* callApi, int32_t sessionReason, const std::
 void PlayControl::doPlay(int32_t sessionReason, int64_t timeMs) {
     const TesselScopeTimer timer(TesselScopeTimer::Unit::Us, TESSEL_LOG_INFO(mPlayer.id));
     const bool callByUser = sessionReason == kReasonHostPlay;
-    if (mPreparation.takeNextStream()) {  // its pictures are others
-        mPlayer.play.lastRenderDts = -1;
-        mPlayer.play.timeShiftPlace = {};
+    if (mPreparation.takeNextStream()) {  // its pictures are others, and so are its settings and troubles
+        PlayState& play = mPlayer.play;
+        play.lastRenderDts = -1;
+        play.timeShiftPlace = {};
+        play.enableMainBackupSwitch = true;
+        play.backupToOrigin = false;
+        play.formatBeforeAudioOnly = TesselFormat::NONE;
+        mPlayer.facts.play.vvrixDegraded = false;
+        mPlayer.config->setFormat(TesselFormat::NONE, true);
     }
     if (!mayOpen(callByUser, timeMs)) return;
 

@@ -361,6 +361,35 @@ TEST_F(UsedPlayer, ShowsAllPicturesOfANewStreamThatARetryOpens) {
     EXPECT_EQ(firstAfter(reopened), firstAfter(lines.begin()));
 }
 
+TEST_F(UsedPlayer, TakesTheOtherLineOfANewStreamThatARetryOpens) {
+    config.retryIntervalTimeMs = 100;
+    for (const Case& first : kCases) {
+        if (first.deadPath != kFromMain) continue;
+        SCOPED_TRACE(first.name);
+        renewPlayer();
+        first.past(*this);
+        test::LiveOrigin server({.joinAfterMs = 1500});
+        server.setAnswer(kFromMain, {.status = 404});
+        player->setStreamDataInfo(describeAt(server, "{}").c_str(), false);
+        ASSERT_TRUE(eventually([&] {
+            origin.dropClients();
+            return !server.requests().empty();
+        }));
+        EXPECT_TRUE(await({"line", "video"}));
+        EXPECT_THAT(server.requests().back().target, StartsWith("/backup/hd"));
+        release();
+    }
+}
+
+TEST_F(UsedPlayer, ChoosesTheFormatOfANewStreamThatARetryOpens) {
+    playFirst(R"({"SuggestFormat": "dravik"})");
+    test::LiveOrigin server({.joinAfterMs = 1500});
+    player->setStreamDataInfo(describeAt(server, "{}").c_str(), false);
+    engineSays(notice::kError, error::kReceiveFailed);
+    ASSERT_TRUE(await({"Preparing", "video"}));
+    EXPECT_THAT(server.requests().at(0).target, HasSubstr("/live/"));
+}
+
 TEST_F(UsedPlayer, ShowsNothingAgainOfAStreamThatIsOnlyDescribedAnew) {
     const std::string file = test::readFile(TEST_MEDIA_DIR "/h264_aac.flv");
     origin.setAnswer("/",
