@@ -54,7 +54,7 @@ public:
           mQueue(
               "Beaconry",
               [this](auto& records, const auto& isCancelled) { return deliver(records, isCancelled); },
-              std::move(log), introducesEvents, RecordQueue::End::kJoined) {}
+              std::move(log), introducesEvents, RecordQueue::End::kAwaited) {}
 
     void push(std::string record) { mQueue.push(std::move(record)); }
 

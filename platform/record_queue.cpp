@@ -21,12 +21,16 @@ public:
 
     void push(std::string record);
     void flush(std::chrono::milliseconds longest);
-    bool cancel();  // whether nothing was being delivered any more
+    void end(End whileDelivering);
     void run();
 
 private:
+    enum Trouble { kNone, kDelay, kLoss };
+
     void makeRoom();
     bool hasWork() const;
+    bool isDelivering() const { return mEndedAttempts != mBegunAttempts; }
+    void tell(std::unique_lock<std::mutex>& lock, Trouble trouble);
 
     const Deliver mDeliver;
     const Log mLog;
@@ -42,6 +46,8 @@ private:
     uint64_t mBegunAttempts = 0;
     uint64_t mEndedAttempts = 0;
     std::chrono::milliseconds mVainWait{0};  // for the attempt that runs
+    Trouble mTold = kNone;
+    std::string mReason;  // of the last attempt's trouble
 };
 
 RecordQueue::RecordQueue(const std::string& threadName, Deliver deliver, Log log, IsPreface isPreface,
@@ -74,10 +80,8 @@ RecordQueue::~RecordQueue() {
         return;
     }
     mWork->flush(kLongestWait);
-    if (mWork->cancel() || mEndWhileDelivering == End::kJoined)
-        mThread.join();
-    else
-        mThread.detach();
+    mWork->end(mEndWhileDelivering);
+    mThread.detach();  // it may be in the host's log callback, which may wait for this thread
 }
 
 bool RecordQueue::hasThread() const { return mHasThread && mProcess == getpid(); }
@@ -104,7 +108,7 @@ void RecordQueue::Work::push(std::string record) {
 
 void RecordQueue::Work::flush(std::chrono::milliseconds longest) {
     std::unique_lock lock(mMutex);
-    const auto isDone = [this] { return !hasWork() && mEndedAttempts == mBegunAttempts; };
+    const auto isDone = [this] { return !hasWork() && !isDelivering(); };
     if (isDone()) return;
     mIsUrgent = true;
     mChanged.notify_all();
@@ -114,11 +118,23 @@ void RecordQueue::Work::flush(std::chrono::milliseconds longest) {
         mVainWait = std::max(mVainWait, longest);
 }
 
-bool RecordQueue::Work::cancel() {
-    std::lock_guard lock(mMutex);
+void RecordQueue::Work::end(End whileDelivering) {
+    std::unique_lock lock(mMutex);
     mIsCancelled = true;
     mChanged.notify_all();
-    return mEndedAttempts == mBegunAttempts;
+    if (whileDelivering == End::kAwaited) mChanged.wait(lock, [this] { return !isDelivering(); });
+    if (hasWork() && !isDelivering()) tell(lock, kLoss);
+}
+
+// With the lock released, and nobody waits for it.
+void RecordQueue::Work::tell(std::unique_lock<std::mutex>& lock, Trouble trouble) {
+    const bool isNews = trouble > mTold;
+    mTold = trouble == kNone ? kNone : std::max(trouble, mTold);
+    if (!isNews || !mLog) return;
+    const std::string line = (trouble == kLoss ? "events are lost: " : "events have to wait: ") + mReason;
+    lock.unlock();
+    mLog(line);
+    lock.lock();
 }
 
 void RecordQueue::Work::makeRoom() {
@@ -134,15 +150,7 @@ void RecordQueue::Work::makeRoom() {
 bool RecordQueue::Work::hasWork() const { return !std::ranges::all_of(mRecords, mIsPreface); }
 
 void RecordQueue::Work::run() {
-    enum Trouble { kNone, kDelay, kLoss } logged = kNone;
-    const auto log = [&](Trouble trouble, const std::string& reason) {
-        if (trouble > logged && mLog)
-            mLog((trouble == kLoss ? "events are lost: " : "events have to wait: ") + reason);
-        logged = trouble == kNone ? kNone : std::max(trouble, logged);
-    };
     std::chrono::milliseconds pause{0};
-    std::string reason;
-
     std::unique_lock lock(mMutex);
     while (true) {
         mChanged.wait_for(lock, pause, [this] { return mIsCancelled || mIsUrgent; });
@@ -154,7 +162,7 @@ void RecordQueue::Work::run() {
         const bool hasDropped = std::exchange(mHasDropped, false);
         ++mBegunAttempts;
         lock.unlock();
-        reason = mDeliver(records, mIsCancelled);
+        std::string reason = mDeliver(records, mIsCancelled);
         lock.lock();
 
         const bool isDelayed = !std::ranges::all_of(records, mIsPreface);
@@ -163,18 +171,15 @@ void RecordQueue::Work::run() {
                         std::make_move_iterator(records.end()));
         makeRoom();
         pause = reason.empty() ? pause.zero() : std::clamp(pause * 2, kFirstPause, kLongestPause);
-        lock.unlock();
-        if (hasDropped && reason.empty()) reason = "they come faster than they leave";
-        log(reason.empty() ? kNone : hasDropped || !isDelayed ? kLoss : kDelay, reason);
-        lock.lock();
-
         ++mEndedAttempts;
         mVainWait = mVainWait.zero();
         mChanged.notify_all();
+
+        if (hasDropped && reason.empty()) reason = "they come faster than they leave";
+        mReason = reason;
+        tell(lock, reason.empty() ? kNone : hasDropped || !isDelayed ? kLoss : kDelay);
     }
-    if (!hasWork()) return;
-    lock.unlock();
-    log(kLoss, reason);
+    if (hasWork()) tell(lock, kLoss);
 }
 
 }  // namespace platform

@@ -27,8 +27,8 @@ public:
     // them.
     using IsPreface = bool (*)(const std::string& record);
     // A disk may never answer, and nothing interrupts that. Then the thread is left behind, with the
-    // functions, so these own what they use. Only one that surely gives up is joined all the same.
-    enum class End { kLeftBehind, kJoined };
+    // functions, so these own what they use. Only one that surely gives up is awaited all the same.
+    enum class End { kLeftBehind, kAwaited };
 
     static constexpr size_t kMostBytes = 2 << 20;
     static constexpr std::chrono::milliseconds kFirstPause{250};

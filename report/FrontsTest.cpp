@@ -8,6 +8,8 @@
 #include <fstream>
 #include <future>
 #include <latch>
+#include <mutex>
+#include <semaphore>
 #include <set>
 #include <thread>
 
@@ -192,7 +194,7 @@ TEST(RecordQueue, DropsTheOldestWhileDeliveryHangs) {
     using platform::RecordQueue;
     std::promise<void> hanging;
     std::promise<void> released;
-    std::promise<std::string> logged;
+    const auto logged = std::make_shared<std::promise<std::string>>();
     std::string delivered;
     RecordQueue queue(
         "Test",
@@ -204,12 +206,12 @@ TEST(RecordQueue, DropsTheOldestWhileDeliveryHangs) {
             for (; !records.empty(); records.pop_front()) delivered += records.front()[0];
             return "";
         },
-        [&](const std::string& line) { logged.set_value(line); });
+        [logged](const std::string& line) { logged->set_value(line); });
     queue.push("a");
     hanging.get_future().wait();
     for (const char letter : "bcdef"s) queue.push(std::string(RecordQueue::kMostBytes / 2, letter));
     released.set_value();
-    EXPECT_THAT(logged.get_future().get(), HasSubstr("lost"));
+    EXPECT_THAT(logged->get_future().get(), HasSubstr("lost"));
     EXPECT_EQ(delivered, "aef");
 }
 
@@ -249,6 +251,28 @@ TEST(RecordQueue, KeepsInOrderWhatCantLeaveYetAsFarAsThereIsRoom) {
     isBack = true;
     queue.flush();
     EXPECT_EQ(delivered, "ief");
+}
+
+// The host may hold a lock around its calls that its log callback takes as well.
+TEST(RecordQueue, EndsWhileItsThreadIsHeldUpInTheLog) {
+    using platform::RecordQueue;
+    static std::recursive_mutex hostMutex;
+    static std::counting_semaphore<> lines(0);
+    alarm(kHangsAfterSeconds);
+    for (const auto whileDelivering : {RecordQueue::End::kLeftBehind, RecordQueue::End::kAwaited}) {
+        auto queue = std::make_unique<RecordQueue>(
+            "Test", [](auto&, const auto&) { return "the disk is full"; },
+            [](const std::string&) {
+                const std::lock_guard lock(hostMutex);
+                lines.release();
+            },
+            [](const std::string&) { return false; }, whileDelivering);
+        queue->push("a");
+        lines.acquire();
+        const std::lock_guard lock(hostMutex);
+        queue.reset();
+        EXPECT_TRUE(lines.try_acquire());  // the loss is told, too
+    }
 }
 
 TEST(EventRecords, FollowTheWireFormat) {
