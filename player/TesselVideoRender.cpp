@@ -1,10 +1,8 @@
 #include "player/TesselVideoRender.h"
 
 #include <utility>
-#include <vector>
 
 #include "api/common/OrvaneNames.h"
-#include "core/base/TesselHandler.h"
 #include "core/base/TesselInstanceId.h"
 #include "core/base/TesselLogLine.h"
 #include "player/TesselMediaPlayer.h"
@@ -18,26 +16,15 @@ using namespace orvane;
 using nimbrel::qxplayer::QxWindowClient;
 
 struct TesselVideoRender::Windows {
-    ~Windows() {
-        for (const auto& weak : retired)
-            if (const auto render = weak.lock()) render->destroyWindowClient();
-    }
-
-    // The observer may be waiting for the player's thread or its lock right now, so another thread waits for
-    // it.
     void retireFrameWindow() {
-        if (!frames) return;
-        frames->setReceiver(nullptr);
-        std::erase_if(retired, [](const auto& render) { return render.expired(); });
-        retired.push_back(frames);
-        base::TesselHandler::getCppMain()->post(
-            [render = std::move(frames)] { render->destroyWindowClient(); });
+        if (auto* render = std::exchange(frames, nullptr)) render->setReceiver(nullptr);
     }
 
     QxWindowClient host;
     std::shared_ptr<const WinCallbackRender::Receiver> receiver;  // null unless the host wants the frames
-    std::shared_ptr<WinCallbackRender> frames;                    // in use in place of the host's window
-    std::vector<std::weak_ptr<WinCallbackRender>> retired;
+    // One for all plays: the observer may still have a picture of the last in hand, and gets one at a time.
+    WinCallbackRender frameWindow;
+    WinCallbackRender* frames = nullptr;  // that one, while it is in use in place of the host's
 };
 
 TesselVideoRender::TesselVideoRender(TesselPlayerConfig* config)
@@ -95,7 +82,7 @@ bool TesselVideoRender::prepareWindow() {
     if (!windows.receiver) {
         windows.retireFrameWindow();
     } else {
-        if (!windows.frames) windows.frames = std::make_shared<WinCallbackRender>();
+        windows.frames = &windows.frameWindow;
         windows.frames->setReceiver(windows.receiver);
     }
     const QxWindowClient& window = windows.frames ? windows.frames->getWindowClient() : windows.host;

@@ -19,15 +19,14 @@ public:
     };
 
     WinCallbackRender();
-    ~WinCallbackRender() { destroyWindowClient(); }
+    // Waits for a frame that the observer has in hand, so hold nothing that the host's calls need.
+    ~WinCallbackRender() { nimbrel::qxplayer::QxWindowFactory::destroy(mWindow); }
     WinCallbackRender(const WinCallbackRender&) = delete;
     WinCallbackRender& operator=(const WinCallbackRender&) = delete;
 
     const nimbrel::qxplayer::QxWindowClient& getWindowClient() const { return mWindow; }
     // With null the frames go nowhere.
     void setReceiver(std::shared_ptr<const Receiver> receiver) { mReceiver.set(std::move(receiver)); }
-    // Waits for a frame that the observer has in hand, so hold nothing that the host's calls need.
-    void destroyWindowClient() { nimbrel::qxplayer::QxWindowFactory::destroy(mWindow); }
 
 private:
     static void onVideoFrame(void* render, const nimbrel::qxplayer::QxVideoFrame& picture);

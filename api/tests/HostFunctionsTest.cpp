@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <cstring>
+#include <latch>
 
 #include "api/tests/HeldLocks.h"
 #include "api/tests/TestHost.h"
@@ -154,6 +155,26 @@ TEST_F(HostFunctions, MayCallThePlayerFromTheirEnd) {
     second->on("deleted", [=](Orvane*) { callReleased(); });
     Orvane::release(player);
     EXPECT_TRUE(second->await({"deleted"}));
+}
+
+TEST_F(HostFunctions, GetOnePictureAtATimeAlsoFromTheNextPlay) {
+    std::atomic<bool> isFirst = true;
+    std::latch isBusy(1), mayReturn(1);
+    journal->on("picture", [&](Orvane*) {
+        if (!isFirst.exchange(false)) return;
+        isBusy.count_down();
+        mayReturn.wait();
+    });
+    playSample();
+    isBusy.wait();
+    player->stop();
+    EXPECT_TRUE(await({"Stopped"}));
+    playSample();
+    EXPECT_TRUE(await({"audio true"}));
+    EXPECT_EQ(journal->pictures, 1);
+    mayReturn.count_down();
+    EXPECT_TRUE(await({"video true", "picture"}));
+    release();
 }
 
 // ---- A thread that is held up in the log callback holds up no call of another one.
