@@ -157,6 +157,34 @@ TEST_F(Play, GivesItsPicturesToTheWindowOrToTheObserverWheneverTheHostWants) {
     release();
 }
 
+TEST_F(Play, GoesOnInSightAfterAnotherPlayerInItsWindow) {
+    release();
+    test::TestWindow window(320, 180);
+    const auto playThere = [&](std::shared_ptr<Journal> journal) {
+        Orvane* const made = Orvane::create();
+        made->setObserver(newObserver(std::move(journal)));
+        made->setSurface(window.handle());
+        made->setPlayUrl(origin.url("/live/h264_aac.flv").c_str());
+        made->play();
+        return made;
+    };
+    player = playThere(journal);
+    ASSERT_TRUE(window.waitForPicture());
+    player->pause();
+    ASSERT_TRUE(await({"Paused"}));
+    const auto others = std::make_shared<Journal>();
+    Orvane* other = playThere(others);
+    ASSERT_TRUE(others->await({"video true"}));
+    other->stop();
+    ASSERT_TRUE(others->await({"event play_stop"}));  // its engine is gone
+
+    player->play();
+    EXPECT_TRUE(window.waitFor([last = window.screenshot()](const auto& shot) { return shot != last; }));
+    release();
+    Orvane::release(other);
+    EXPECT_TRUE(others->await({"deleted"}));
+}
+
 TEST_F(Play, KeepsTheObserverButNotTheWindowUntilARequestOfTheHostsHasReturned) {
     struct SlowClient final : OrvaneNetworkClient {
         SlowClient(std::shared_ptr<Journal> journal, std::latch& answer)

@@ -46,6 +46,10 @@ void RenderTargets::discard() {
     for (Target& target : mTargets) target.isPrepared = false;
 }
 
+void RenderTargets::comeForward() {
+    for (const Target& target : mTargets) target.render->open();
+}
+
 void RenderTargets::draw(Target& target, const AVFrame& picture) {
     const bool isPrepared = std::exchange(target.isPrepared, false);
     if (!isOwn(target)) return;

@@ -33,6 +33,7 @@ VideoOutlet::VideoOutlet(const NodeContext& context) : AVOutlet(node::kVideoOutl
 
 int32_t VideoOutlet::write(AVBuffer* buffer) {
     if (packCode(*buffer) == pack::kSeek) mFirstPictureShown = false;
+    if (packCode(*buffer) == pack::kResume) mGoesOn = true;
     const int32_t result = AVOutlet::write(buffer);
     wakeUp();
     return result;
@@ -204,6 +205,7 @@ void VideoOutlet::play(AVBuffer& frame, RenderController& controller, RenderTarg
     reportSize(frame);
     deliverTimedPacks(&frame);
     deliverFrameToHost(&frame);
+    if (mGoesOn.exchange(false)) targets.comeForward();
     targets.present(pictureOf(frame));
     checkWindows(targets);
     controller.setCost(av_gettime_ms() - dueMs);
