@@ -25,14 +25,23 @@ std::string absolute(const std::string& path) {
     return std::filesystem::absolute(path, error);
 }
 
-// The directory may be one that others can write to. So a file or a pipe that another user has put there is
-// refused, and mostly also a link, by O_NOFOLLOW. A pipe without a reader fails at once.
+// The directory may be one that others can write to. What its owner has put there is trusted: a network share
+// can show all that lies in it as somebody else's.
+bool isTrusted(const std::string& path, uid_t owner) {
+    struct stat directory;
+    return owner == geteuid() || owner == 0 ||
+           (stat(std::filesystem::path(path).parent_path().c_str(), &directory) == 0 &&
+            owner == directory.st_uid);
+}
+
+// Refuses a file or a pipe that another user has put there, and mostly also a link, by O_NOFOLLOW. A pipe
+// without a reader fails at once.
 int openPrivate(const std::string& path, int flags) {
     const int descriptor =
         ::open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | O_NONBLOCK | flags, kFileMode);
     if (descriptor < 0) return -1;
     struct stat file;
-    if (fstat(descriptor, &file) != 0 || (!S_ISCHR(file.st_mode) && file.st_uid != geteuid())) {
+    if (fstat(descriptor, &file) != 0 || (!S_ISCHR(file.st_mode) && !isTrusted(path, file.st_uid))) {
         ::close(descriptor);
         errno = EPERM;
         return -1;
@@ -45,8 +54,7 @@ int openPrivate(const std::string& path, int flags) {
 // Such as /dev/stderr.
 bool isTrustedLink(const std::string& path) {
     struct stat link;
-    return lstat(path.c_str(), &link) == 0 && S_ISLNK(link.st_mode) &&
-           (link.st_uid == geteuid() || link.st_uid == 0);
+    return lstat(path.c_str(), &link) == 0 && S_ISLNK(link.st_mode) && isTrusted(path, link.st_uid);
 }
 
 }  // namespace

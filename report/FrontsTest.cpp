@@ -177,6 +177,8 @@ TEST(RollingFile, IsNeverAnothersAndMayBeAPipe) {
     if (chown(path.c_str(), getuid() + 1, -1) == 0) {  // only root may give a file away
         EXPECT_FALSE(file.append("a"));
         EXPECT_EQ(readSmallFile(path), "theirs");
+        ASSERT_EQ(chown(folder.path().c_str(), getuid() + 1, -1), 0);  // as on a network share
+        EXPECT_TRUE(file.append("a"));
     }
     fs::remove(path);
 
