@@ -65,6 +65,7 @@ void RecordQueue::startThread() {
     if (!lock || mHasThread) return;
     try {
         mThread = std::thread([work = mWork, name = mThreadName] {
+            leaveSignalsToHost();
             setCurrentThreadName(name);
             work->run();
         });

@@ -1,6 +1,7 @@
 #include "platform/thread.h"
 
 #include <pthread.h>
+#include <signal.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -17,6 +18,14 @@ uint32_t currentThreadId() {
 void setCurrentThreadName(const std::string& name) {
     constexpr size_t kLongestName = 15;  // the system refuses longer ones
     if (!name.empty()) pthread_setname_np(pthread_self(), name.substr(0, kLongestName).c_str());
+}
+
+void leaveSignalsToHost() {
+    sigset_t signals;
+    sigfillset(&signals);
+    // Those that a thread brings on itself go to the host's handler, such as one for crashes.
+    for (const int own : {SIGBUS, SIGFPE, SIGILL, SIGSEGV, SIGSYS, SIGTRAP}) sigdelset(&signals, own);
+    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
 }
 
 int startDetachedThread(int64_t stackSize, void* (*function)(void*), void* argument) {

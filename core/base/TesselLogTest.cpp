@@ -1,6 +1,7 @@
 #include "core/base/TesselLog.h"
 
 #include <gmock/gmock.h>
+#include <signal.h>
 #include <sys/ptrace.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -196,6 +197,26 @@ TEST_F(LogTest, FileMayBeAPipeWhoseReaderComesAndGoes) {
     TesselLog::printf(Level::Info, "Tag", "late");
     TesselLog::flushFile();
 }
+
+#if !defined(__SANITIZE_THREAD__)  // it has a thread of its own, which takes signals
+// As in services that set up their log first.
+TEST_F(LogTest, SignalsMayBeArrangedLater) {
+    const auto log = [&] {
+        TesselLog::setFile(directory / "a.txt");
+        TesselLog::printf(Level::Info, "Tag", "line");
+        TesselLog::flushFile();
+        sigset_t signals;
+        sigemptyset(&signals);
+        sigaddset(&signals, SIGTERM);
+        pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+        kill(getpid(), SIGTERM);
+        int signal = 0;
+        sigwait(&signals, &signal);
+        std::exit(signal);
+    };
+    EXPECT_EXIT(log(), ::testing::ExitedWithCode(SIGTERM), "");
+}
+#endif
 
 TEST_F(LogTest, LastLineIsInTheFile) {
     const struct {

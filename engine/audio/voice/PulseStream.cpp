@@ -3,7 +3,6 @@
 #include <SDL_error.h>
 
 #include <chrono>
-#include <csignal>
 #include <system_error>
 #include <utility>
 
@@ -73,10 +72,7 @@ PulseStream::State PulseStream::open(const SDL_AudioSpec& format) {
 }
 
 void PulseStream::run() {
-    sigset_t signals;  // are the host's, but for the one by which a sandbox answers a call
-    sigfillset(&signals);
-    sigdelset(&signals, SIGSYS);
-    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+    platform::leaveSignalsToHost();
     platform::setCurrentThreadName("sound");
     pa_mainloop_run(mLoop, nullptr);
 }
