@@ -739,6 +739,9 @@ TEST(Demuxer, AShortFileDoesntTakeGigabytes) {
                                   fragments.substr(first, second - first) +
                                   bigEndian(media.size() + hidden.size()) + media.substr(4) + hidden;
 
+    std::string likeWord = manyInside;
+    likeWord.replace(likeWord.find("trun") - 4, 4, "like");  // as its size
+
     // The library takes for sound what its samples' format says, and then goes by the chunks.
     std::string sound = withField(withField(film, "stts", 1, 1), "stts", 3, 1);
     sound = withField(withField(sound, "stsc", 1, 1), "stsc", 3, 1 << 28);
@@ -761,6 +764,7 @@ TEST(Demuxer, AShortFileDoesntTakeGigabytes) {
         {"behind media and a box that nobody knows",
          film.substr(0, header) + media + box("abcd", "") + manySamples.substr(header)},
         {"amid media", amidMedia},
+        {"a table that looks like a word", likeWord},
         {"sound that doesn't say so", sound},
         {"more edits than it tells of", edits},
         {"pictures that no decoder should open", largePictures},
@@ -810,6 +814,21 @@ TEST(Demuxer, PlaysAFilmWhoseIndexIsOutOfDate) {
     const Content content = readAll(*input.demuxer);
     EXPECT_EQ(content.result, Demuxer::kEnd);
     EXPECT_EQ(content.dts[AVSource::kVideo].size(), 250u);
+}
+
+TEST(Demuxer, PlaysAFilmWhoseTitleNamesATable) {
+    const std::string film = remuxedToMp4("movflags=faststart");
+    for (const char* title : {"keys", "The presence of trunks", "88 keys"}) {
+        SCOPED_TRACE(title);
+        const std::string text = box("\xA9nam", box("data", bigEndian({1, 0}) + title));
+        const std::string titled = withBox(film, "moov", box("udta", text + box("\xA9too", "x")));
+        TestInput input;
+        input.context.openInstead = [&](const std::string& url, std::unique_ptr<ByteSource>* out) {
+            *out = std::make_unique<MemorySource>(titled, url);
+            return 0;
+        };
+        EXPECT_EQ(input.open("http://server/a.mp4"), 0);
+    }
 }
 
 TEST(Demuxer, StopsAmidTablesThatWouldTakeHours) {

@@ -17,12 +17,15 @@ constexpr std::string_view kTopLevelNames[] = {"ftyp", "styp", "moov", "moof", "
                                                "free", "skip", "wide", "uuid", "emsg", "prft",
                                                "mfra", "pnot", "udta", "junk"};
 
-// The tables that begin with their number of entries, and an entry's size.
-constexpr struct {
+// Those that begin with their number of entries, and an entry's size. Then the others.
+constexpr struct Table {
     std::string_view name;
     int64_t entrySize;
-} kTables[] = {{"stts", 8}, {"ctts", 8}, {"stsc", 12}, {"stco", 4}, {"co64", 8},
-               {"stss", 4}, {"stps", 4}, {"elst", 12}, {"keys", 8}};
+} kTables[] = {{"stts", 8}, {"ctts", 8},  {"stsc", 12}, {"stco", 4}, {"co64", 8}, {"stss", 4},
+               {"stps", 4}, {"elst", 12}, {"keys", 8},  {"stsz", 0}, {"stz2", 0}, {"trun", 0},
+               {"senc", 0}, {"saiz", 0},  {"sidx", 0},  {"tfra", 0}, {"cmov", 0}};
+constexpr uint64_t kLeastTableSize = 16;
+constexpr uint8_t kNoLetter = 0x7F;
 
 }  // namespace
 
@@ -35,7 +38,7 @@ int64_t Mp4Claims::Track::records() const {
     return std::min(records, kMaxRecords + 1) * std::max<int64_t>(edits - 1, 1);
 }
 
-bool Mp4Claims::accept(Bytes box) {
+bool Mp4Claims::accept(std::span<uint8_t> box, uint64_t wholeSize) {
     const std::string_view text = asText(box);
     for (size_t at = 0; at + kNameSize <= box.size(); ++at) {
         if (text[at] < 'c' || text[at] > 't') continue;  // no name begins so
@@ -44,6 +47,12 @@ bool Mp4Claims::accept(Bytes box) {
         ByteReader body(box.subspan(at + kNameSize));
         uint64_t size = at >= kSizeSize ? ByteReader(box.subspan(at - kSizeSize)).u32() : 0;
         if (size == 1) size = body.number(kLongSizeSize);
+        // Rather a word in the film's title. But the library might read a table there, so it shall see none.
+        const bool canBeTable = size >= kLeastTableSize && size <= wholeSize + kSizeSize - at;
+        if (!canBeTable && std::ranges::count(kTables, name, &Table::name) > 0) {
+            std::fill_n(box.begin() + at, kNameSize, kNoLetter);
+            continue;
+        }
         if (name == "cmov") return false;                     // compressed, which would hide the others
         if (name == "sidx" && at != kSizeSize) return false;  // noteFragments wouldn't see it
         countRecords(name, body);
@@ -93,7 +102,7 @@ bool Mp4Claims::acceptTable(std::string_view name, uint64_t size, ByteReader bod
     if (name == "trun" || name == "stsc") mRecords += count;
     if (name == "stsz" || name == "stz2") mTrack.samples = std::max(mTrack.samples, count);
     if (name == "stco" || name == "co64") mTrack.chunks = std::max(mTrack.chunks, count);
-    if (name == "elst") {  // the library goes by the box's size, where 0 means all that follows
+    if (name == "elst") {  // the library goes by the box's size
         const uint64_t bytes = std::min<uint64_t>(size - 16, body.rest().size());
         mTrack.edits = std::max<int64_t>(mTrack.edits, bytes / (versionAndFlags >> 24 == 1 ? 20 : 12));
     }
@@ -156,7 +165,8 @@ int64_t Mp4Source::enterBox() {
         mTables.resize(filled);
         mBoxEnd = mNext + filled;
         const bool isCut = filled < static_cast<int64_t>(size);
-        if (!mClaims.accept(mTables)) return mRefusal = isCut ? error::kReceiveFailed : error::kInvalidData;
+        if (!mClaims.accept(mTables, size))
+            return mRefusal = isCut ? error::kReceiveFailed : error::kInvalidData;
     }
     if (isSeekable()) noteBox();
     if (isSeekable() && isIndex) noteFragments();

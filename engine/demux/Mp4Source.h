@@ -13,8 +13,9 @@ namespace com::zq::qxm::player {
 // Counts the records that the library keeps for good: of samples, fragments and encryption.
 class Mp4Claims {
 public:
-    // False when a table claims more than its bytes can hold, or all boxes together claim too much.
-    bool accept(Bytes box);
+    // Of a box of that size, which may have been cut. False when a table claims more than its bytes can hold,
+    // or all boxes together claim too much. What only looks like a table loses its name.
+    bool accept(std::span<uint8_t> box, uint64_t wholeSize);
 
 private:
     struct Track {
