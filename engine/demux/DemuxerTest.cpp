@@ -357,6 +357,14 @@ TEST(Demuxer, GoesOnInALivePlaylistThatCountsAnew) {
         {"no, it was cut", {listOf(0, 6, false), listOf(0, 1, false), listOf(0, 7, true)}, 0, 200},
         {"cut after a retry", {listOf(0, 1, false), listOf(0, 7, true)}, 6, 50},
         {"after another", {listOf(0, 3, false), listOf(0, 4, false), listOf(0, 5, true)}, 104, 200, 104},
+        {"no, a server is behind",
+         {listOf(3, 6, false), listOf(0, 6, false), listOf(0, 6, false), listOf(4, 6, true)},
+         0,
+         200},
+        {"no, it is behind with all of a show",
+         {listOf(0, 9, false), listOf(0, 6, false), listOf(0, 6, false), listOf(0, 10, true)},
+         0,
+         200},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);

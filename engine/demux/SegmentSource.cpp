@@ -156,8 +156,11 @@ int32_t SegmentSource::reload() {
     if (!next.isFinished && !next.reaches(number)) next = next.askAgain(mContext);
     mLoadedTime = Clock::now();
     mHasBroughtNews = next.endNumber() != mPlaylist.endNumber();
-    // The publisher has started again, and the number that was to come next may be hours away.
-    if (!next.segments.empty() && !next.reaches(number)) mNumber = next.firstNumber;
+    // The publisher has started again, and the number that was to come next may be hours away. Where a server
+    // is only behind the others, most of the list is there.
+    const bool isBehind =
+        next.endNumber() > mPlaylist.firstNumber && 2 * next.segments.size() > mPlaylist.segments.size();
+    if (!next.segments.empty() && !next.reaches(number) && !isBehind) mNumber = next.firstNumber;
     mPlaylist = std::move(next);
     return 0;
 }
