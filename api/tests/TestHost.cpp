@@ -8,6 +8,7 @@
 #include "api/OrvaneImpl.h"
 #include "api/common/OrvaneNames.h"
 #include "api/tests/HeldLocks.h"
+#include "runtime/engine/QxGlobalSettings.h"
 
 namespace tesselplayer::orvane {
 
@@ -174,6 +175,7 @@ PlayerTest::PlayerTest() {
     setenv("SDL_AUDIODRIVER", "dummy", 1);
     base::TesselLog::addCallback(std::make_shared<LogCallback>(), base::TesselLog::LogLevel::Verbose);
     player = Orvane::create();
+    setGlobalIntValue(com::zq::qxm::QxGlobalKeys::kLoggerRefactor, 1);
     player->setObserver(newObserver(journal));
     // Requests are counted, so the engine must not add one of its own.
     player->setProperty("SarnexKeySetKernelOpenFailRetry", 0);

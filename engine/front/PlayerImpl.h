@@ -7,6 +7,7 @@
 #include "engine/front/ConfigImpl.h"
 #include "engine/front/CppClient.h"
 #include "engine/front/QueryImpl.h"
+#include "platform/mutex.h"
 
 namespace nimbrel::qxplayer {
 
@@ -47,7 +48,7 @@ private:
     RefPtr<QueryImpl> mQuery;
     int32_t mPlayerId = 0;
 
-    std::mutex mPrepareMutex;  // held until the prepare has been posted
+    platform::Mutex mPrepareMutex;  // held until the prepare has been posted
 
     std::atomic<bool> mOpened{false};
     std::atomic<bool> mPreStart{true};  // until the host asks to play

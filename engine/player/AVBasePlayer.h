@@ -8,6 +8,7 @@
 #include "engine/player/playback/ModuleList.h"
 #include "engine/player/playback/PipelineBuild.h"
 #include "engine/player/playback/StreamLane.h"
+#include "platform/mutex.h"
 
 namespace com::zq::qxm::player {
 
@@ -82,7 +83,7 @@ private:
     std::atomic<bool> mHasNewTrack{false};  // its nodes run, and the thread has yet to read from them
     std::atomic<int32_t> mSeekPosition{0};  // the position until the clock is set
 
-    std::mutex mHaltMutex;  // orders the changes of the flags with the packs that they cause
+    platform::Mutex mHaltMutex;  // orders the changes of the flags with the packs that they cause
     std::atomic<bool> mPaused{false};
     bool mBuffering = false, mHoldsSound = false;
 

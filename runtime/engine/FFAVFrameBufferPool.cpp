@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "platform/mutex.h"
 #include "runtime/engine/AVLogger.h"
 #include "runtime/engine/AVMemoryPool.h"
 
@@ -163,6 +164,7 @@ FFAVFrameBufferPool::~FFAVFrameBufferPool() {
 }
 
 const std::shared_ptr<FFAVFrameBufferPool>& FFAVFrameBufferPool::instance(bool zeroFill, uint64_t limit) {
+    const platform::HostWaits untilItIsThere;
     static const auto& pool =
         *new std::shared_ptr<FFAVFrameBufferPool>(std::make_shared<FFAVFrameBufferPool>(zeroFill, limit));
     return pool;

@@ -8,6 +8,7 @@
 
 #include "engine/audio/voice/AVDummyVoice.h"
 #include "engine/player/AVNode.h"
+#include "platform/mutex.h"
 
 namespace com::zq::qxm::player {
 
@@ -69,7 +70,7 @@ private:
     std::atomic<bool> mFirstVoiceReused{false};
     std::atomic<int32_t> mOpenedKind{-1};
 
-    mutable std::mutex mMutex;  // guards the members below
+    mutable platform::Mutex mMutex;  // guards the members below
     Strong<AVVoice> mVoice;
     bool mIsGloballyMute = false;
     // Until they are set the panel's hold: the player can't reach an outlet that is still being made.
