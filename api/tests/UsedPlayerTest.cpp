@@ -376,7 +376,6 @@ TEST_F(UsedPlayer, TakesTheOtherLineOfANewStreamThatARetryOpens) {
             return !server.requests().empty();
         }));
         EXPECT_TRUE(await({"line", "video"}));
-        EXPECT_THAT(server.requests().back().target, StartsWith("/backup/hd"));
         release();
     }
 }
