@@ -117,7 +117,7 @@ struct TesselCppLooper::Core : std::enable_shared_from_this<Core> {
     int64_t nowNs = 0;                         // the last reading of the clock
     std::vector<int32_t> running;  // handler ids of the messages that run: a task may send to its own thread
     bool quitting = false;
-    bool lacksThread = false;  // the system has refused one
+    bool lacksThread = false;    // the system has refused one
     bool isLookedAfter = false;  // while it lacks one: by the main looper, soon
 };
 
@@ -243,7 +243,7 @@ void TesselCppLooper::Core::lookAgainLater() {
         if (!core) return;
         std::unique_lock lock(core->mutex);
         core->isLookedAfter = false;
-        if (core->queue.empty()) return;
+        if (core->quitting || core->queue.empty()) return;
         if (core->lacksThread && core->threadId == 0) startThread_l(core);
         if (core->lacksThread) core->runDue(lock);
     });
@@ -290,17 +290,11 @@ void TesselCppLooper::stop() {
     std::thread thread;
     std::string name;
     {
-        std::unique_lock lock(core.mutex);
+        std::lock_guard lock(core.mutex);
         if (std::exchange(core.quitting, true)) return;
         dropped = core.take(core.queue.upper_bound(kHighPriority), [](const TesselMessage&) { return true; });
         thread = std::move(core.thread);
         name = core.name;
-        if (core.lacksThread) {
-            core.runDue(lock);
-            // Another thread may have posted, and be at work for it.
-            if (!isCurrentThread()) core.handled.wait(lock, [&] { return !core.isPending(nullptr); });
-            return;
-        }
     }
     core.work.notify_one();
     if (core.logs)
@@ -308,6 +302,13 @@ void TesselCppLooper::stop() {
                     core.threadId != 0 ? "true" : "false", dropped.size());
     dropped.clear();
 
+    if (!thread.joinable()) {
+        std::unique_lock lock(core.mutex);
+        core.runDue(lock);
+        // Another thread may have posted, and be at work for it.
+        if (!isCurrentThread()) core.handled.wait(lock, [&] { return !core.isPending(nullptr); });
+        return;
+    }
     if (isCurrentThread()) {
         if (core.logs) TESSEL_LOG(Fatal, core.id, "stop called on worker thread; detach to avoid self-join");
         thread.detach();

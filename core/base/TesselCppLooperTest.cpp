@@ -383,6 +383,29 @@ TEST(LooperWithoutAThread, StopsWhenWhoeverWorksForItIsDone) {
     poster.join();
 }
 
+TEST(LooperWithoutAThread, ReleasesSendersBeforeItWaits) {
+    std::promise<void> begun, released;
+    test::refusedThreads = 1;
+    const auto looper = std::make_shared<TesselCppLooper>("test");
+    const auto handler = std::make_shared<TesselHandler>(looper, nullptr, "handler");
+    std::thread poster([&] {
+        test::refusedThreads = 1;
+        handler->post([&] {
+            begun.set_value();
+            released.get_future().wait();
+        });
+    });
+    begun.get_future().wait();
+    std::thread sender([&] {
+        handler->send([] {});
+        released.set_value();
+    });
+    while (looper->size(nullptr) == 0) std::this_thread::yield();
+    looper->stop();
+    sender.join();
+    poster.join();
+}
+
 TEST(LooperPools, ReusesTheLongestIdleLooper) {
     auto& pools = TesselCppLooperPools::getInstance();
     auto a = pools.obtain("a"), b = pools.obtain("b"), c = pools.obtain("c");
