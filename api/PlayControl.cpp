@@ -155,7 +155,8 @@ void PlayControl::doPlay(int32_t sessionReason, int64_t timeMs) {
         play.lastRenderDts = -1;
         play.timeShiftPlace = {};
         play.enableMainBackupSwitch = true;
-        play.backupToOrigin = false;
+        if (std::exchange(play.backupToOrigin, false))
+            mPlayer.config->setResolution(mPlayer.state.resolution, false);
         play.formatBeforeAudioOnly = TesselFormat::NONE;
         mPlayer.facts.play.vvrixDegraded = false;
         mPlayer.config->setFormat(TesselFormat::NONE, true);

@@ -380,6 +380,19 @@ TEST_F(UsedPlayer, TakesTheOtherLineOfANewStreamThatARetryOpens) {
     }
 }
 
+TEST_F(UsedPlayer, TakesTheResolutionOfANewStreamThatARetryOpens) {
+    config.retryIntervalTimeMs = 100;
+    renewPlayer();
+    playFirst(R"({"EnableBackupOriginInDecodeError": 1})");
+    test::LiveOrigin server({.joinAfterMs = 1500});
+    const std::string withOrigin =
+        std::regex_replace(describeAt(server, "{}"), std::regex(R"("sd")"), R"("origin")");
+    player->setStreamDataInfo(withOrigin.c_str(), false);
+    engineSays(notice::kError, error::kHttpNotFound);
+    ASSERT_TRUE(await({"Preparing", "video"}));
+    EXPECT_THAT(server.requests().at(0).target, StartsWith("/main/hd"));
+}
+
 TEST_F(UsedPlayer, ChoosesTheFormatOfANewStreamThatARetryOpens) {
     playFirst(R"({"SuggestFormat": "dravik"})");
     test::LiveOrigin server({.joinAfterMs = 1500});
