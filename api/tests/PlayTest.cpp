@@ -157,32 +157,51 @@ TEST_F(Play, GivesItsPicturesToTheWindowOrToTheObserverWheneverTheHostWants) {
     release();
 }
 
-TEST_F(Play, GoesOnInSightAfterAnotherPlayerInItsWindow) {
+TEST_F(Play, IsInSightBeforeOtherPlayersThatHaveStoppedInItsWindow) {
     release();
-    test::TestWindow window(320, 180);
-    const auto playThere = [&](std::shared_ptr<Journal> journal) {
+    config.retryIntervalTimeMs = 60000;  // a stall is to end by itself
+    const auto playIn = [this](const test::TestWindow& window, const test::LiveOrigin& from,
+                               std::shared_ptr<Journal> journal) {
+        OrvaneStream stream(from.url("/live/h264_aac.flv").c_str());
+        stream.setExtraParams(R"({"EnableFrameNotifyOpt": 0})");
         Orvane* const made = Orvane::create();
         made->setObserver(newObserver(std::move(journal)));
+        made->setConfig(config);
+        made->setProperty("SarnexKeyEnableVideoRenderMetaInfoCallback", 1);
         made->setSurface(window.handle());
-        made->setPlayUrl(origin.url("/live/h264_aac.flv").c_str());
+        made->setPlayStreamData(OrvaneStreamData(&stream, 1, nullptr, 0));
         made->play();
         return made;
     };
-    player = playThere(journal);
-    ASSERT_TRUE(window.waitForPicture());
-    player->pause();
-    ASSERT_TRUE(await({"Paused"}));
-    const auto others = std::make_shared<Journal>();
-    Orvane* other = playThere(others);
-    ASSERT_TRUE(others->await({"video true"}));
-    other->stop();
-    ASSERT_TRUE(others->await({"event play_stop"}));  // its engine is gone
+    for (const bool isPaused : {true, false}) {
+        SCOPED_TRACE(isPaused);
+        test::TestWindow window(320, 180);
+        test::LiveOrigin secondOrigin({.joinAfterMs = 1500});
+        const auto firsts = std::make_shared<Journal>(), seconds = std::make_shared<Journal>();
+        Orvane* first = playIn(window, origin, firsts);
+        ASSERT_TRUE(window.waitForPicture());
+        isPaused ? first->pause() : origin.setPace(0);
+        ASSERT_TRUE(firsts->await({isPaused ? "Paused" : "stall start"}));
+        Orvane* second = playIn(window, secondOrigin, seconds);
+        ASSERT_TRUE(seconds->await({"video true"}));
 
-    player->play();
-    EXPECT_TRUE(window.waitFor([last = window.screenshot()](const auto& shot) { return shot != last; }));
-    release();
-    Orvane::release(other);
-    EXPECT_TRUE(others->await({"deleted"}));
+        // The host goes back to the first, or leaves it for the second while it goes on by itself.
+        if (isPaused) {
+            second->stop();
+            ASSERT_TRUE(seconds->await({"event play_stop"}));  // its engine is gone
+            first->play();
+        } else {
+            origin.setPace(1);
+            ASSERT_TRUE(firsts->await({"stall end", "due picture"}));
+            first->stop();
+            ASSERT_TRUE(firsts->await({"event play_stop"}));
+        }
+        EXPECT_TRUE(window.waitFor([last = window.screenshot()](const auto& shot) { return shot != last; }));
+        Orvane::release(first);
+        Orvane::release(second);
+        EXPECT_TRUE(firsts->await({"deleted"}));
+        EXPECT_TRUE(seconds->await({"deleted"}));
+    }
 }
 
 TEST_F(Play, KeepsTheObserverButNotTheWindowUntilARequestOfTheHostsHasReturned) {

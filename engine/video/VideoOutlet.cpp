@@ -33,7 +33,6 @@ VideoOutlet::VideoOutlet(const NodeContext& context) : AVOutlet(node::kVideoOutl
 
 int32_t VideoOutlet::write(AVBuffer* buffer) {
     if (packCode(*buffer) == pack::kSeek) mFirstPictureShown = false;
-    if (packCode(*buffer) == pack::kResume) mGoesOn = true;
     const int32_t result = AVOutlet::write(buffer);
     wakeUp();
     return result;
@@ -202,10 +201,12 @@ void VideoOutlet::play(AVBuffer& frame, RenderController& controller, RenderTarg
                mRun.isGapExcused);
 
     const int64_t dueMs = av_gettime_ms();
+    const int64_t pausedMs = dueMs - mRun.lastShownMs - (watchedMs() - mRun.lastWatchedMs);
+    // The host has gone back to this player. One that goes on after a stall may have been left for another.
+    if (pausedMs > kWindowPollMs) targets.comeForward();
     reportSize(frame);
     deliverTimedPacks(&frame);
     deliverFrameToHost(&frame);
-    if (mGoesOn.exchange(false)) targets.comeForward();
     targets.present(pictureOf(frame));
     checkWindows(targets);
     controller.setCost(av_gettime_ms() - dueMs);

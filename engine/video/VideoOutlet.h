@@ -70,7 +70,6 @@ private:
     // Any thread.
     std::atomic<bool> mHoldsPicture{false};
     std::atomic<bool> mFirstPictureShown{false};  // since the start or the last seek
-    std::atomic<bool> mGoesOn{false};             // with the next picture
     std::atomic<bool> mTooFarOutOfSync{false};
     std::atomic<int32_t> mDroppedPictures{0};
     std::atomic<int64_t> mPts{-1};
