@@ -119,6 +119,13 @@ TEST_F(Play, LetsGoOfAWindowThatItWasGivenTwice) {
     ASSERT_TRUE(playsOn());
     EXPECT_TRUE(window.screenshot().isUniform());
 
+    player->pause();
+    ASSERT_TRUE(await({"Paused"}));
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));  // long enough to have been elsewhere
+    player->play();
+    ASSERT_TRUE(playsOn());
+    EXPECT_FALSE(window.hasChildren());
+
     player->setSurface(window.handle());
     EXPECT_TRUE(window.waitForPicture());
     release();

@@ -47,7 +47,8 @@ void RenderTargets::discard() {
 }
 
 void RenderTargets::comeForward() {
-    for (const Target& target : mTargets) target.render->open();
+    for (const Target& target : mTargets)
+        if (isOwn(target)) target.render->open();
 }
 
 void RenderTargets::draw(Target& target, const AVFrame& picture) {

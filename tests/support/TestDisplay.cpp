@@ -187,6 +187,14 @@ Screenshot TestWindow::screenshot() const {
     return shot;
 }
 
+bool TestWindow::hasChildren() const {
+    Window root, parent, *children = nullptr;
+    unsigned count = 0;
+    XQueryTree(display(), mId, &root, &parent, &children, &count);
+    if (children) XFree(children);
+    return count > 0;
+}
+
 bool TestWindow::waitFor(const std::function<bool(const Screenshot&)>& condition) const {
     const auto deadline = std::chrono::steady_clock::now() + kPatience;
     while (!condition(screenshot())) {

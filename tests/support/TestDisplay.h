@@ -53,6 +53,7 @@ public:
     void addControl(int x, int y, int size, const Color& color);  // a window of the host's in this one
     void destroy();
 
+    bool hasChildren() const;  // seen or not
     Screenshot screenshot() const;
     // Looks again and again; false when it hasn't come true after a very generous time.
     bool waitFor(const std::function<bool(const Screenshot&)>& condition) const;
