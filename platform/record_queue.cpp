@@ -75,9 +75,8 @@ void RecordQueue::startThread() {
 }
 
 RecordQueue::~RecordQueue() {
-    if (!mThread.joinable()) return;
-    if (!hasThread()) {
-        static_cast<void>(new std::thread(std::move(mThread)));  // the parent's, which nobody can end here
+    if (!hasThread()) {  // or only the parent's, which nobody can end here
+        if (mThread.joinable()) static_cast<void>(new std::thread(std::move(mThread)));
         return;
     }
     mWork->flush(kLongestWait);
@@ -85,7 +84,11 @@ RecordQueue::~RecordQueue() {
     mThread.detach();  // it may be in the host's log callback, which may wait for this thread
 }
 
-bool RecordQueue::hasThread() const { return mHasThread && mProcess == getpid(); }
+bool RecordQueue::hasThread() {
+    if (mProcess != getpid()) return false;
+    startThread();
+    return mHasThread;
+}
 
 void RecordQueue::push(std::string record) {
     if (mProcess != getpid()) return;

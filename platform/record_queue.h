@@ -42,8 +42,8 @@ public:
     ~RecordQueue();  // flushes
 
     // False in a forked child, where records are dropped, and while the system refuses the thread. Then they
-    // gather, and each asks for it again.
-    bool hasThread() const;
+    // gather, and each asks for it again, as this does.
+    bool hasThread();
     void push(std::string record);
     // Tries at once. Returns when all that was pushed is delivered or can't be now, or after that time, which
     // is spent but once on an attempt that hangs.

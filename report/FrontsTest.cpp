@@ -14,6 +14,7 @@
 #include <thread>
 
 #include "core/base/Quillon.h"
+#include "platform/log_file.h"
 #include "platform/private_file.h"
 #include "platform/record_queue.h"
 #include "report/EventDefine.h"
@@ -233,6 +234,17 @@ TEST(RecordQueue, DeliversOnceTheSystemHasAThreadForIt) {
     queue.push("b");
     queue.flush();
     EXPECT_EQ(delivered, "ab");
+}
+
+TEST(LogFile, HoldsUpNobodyOnceTheSystemHasAThreadForIt) {
+    const test::TemporaryFolder folder;
+    const test::StuckFile stuck(folder.path() / "log");
+    alarm(kHangsAfterSeconds);
+    test::refusedThreads = test::kAllThreads;
+    platform::LogFile log("Test", std::make_shared<platform::RollingFile>(folder.path() / "log"), nullptr);
+    test::refusedThreads = 0;
+    log.write("line", false);
+    alarm(0);
 }
 
 TEST(RecordQueue, KeepsInOrderWhatCantLeaveYetAsFarAsThereIsRoom) {
