@@ -7,6 +7,7 @@
 
 #include <cerrno>
 #include <cstdio>
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <utility>
@@ -25,13 +26,18 @@ std::string absolute(const std::string& path) {
     return std::filesystem::absolute(path, error);
 }
 
-// The directory may be one that others can write to. What its owner has put there is trusted: a network share
-// can show all that lies in it as somebody else's.
-bool isTrusted(const std::string& path, uid_t owner) {
-    struct stat directory;
-    return owner == geteuid() || owner == 0 ||
-           (stat(std::filesystem::path(path).parent_path().c_str(), &directory) == 0 &&
-            owner == directory.st_uid);
+// The directory may be one that others can write to, or even somebody else's. But a network share can show
+// what this user makes there as another one's, too.
+bool isOwn(const std::string& path, uid_t owner) {
+    if (owner == geteuid() || owner == 0) return true;
+    std::string sample = path + ".XXXXXX";
+    const int descriptor = mkostemp(sample.data(), O_CLOEXEC);
+    if (descriptor < 0) return false;
+    struct stat made;
+    const bool isShownSo = fstat(descriptor, &made) == 0 && made.st_uid == owner;
+    unlink(sample.c_str());
+    ::close(descriptor);
+    return isShownSo;
 }
 
 // Refuses a file or a pipe that another user has put there, and mostly also a link, by O_NOFOLLOW. A pipe
@@ -41,7 +47,7 @@ int openPrivate(const std::string& path, int flags) {
         ::open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | O_NONBLOCK | flags, kFileMode);
     if (descriptor < 0) return -1;
     struct stat file;
-    if (fstat(descriptor, &file) != 0 || (!S_ISCHR(file.st_mode) && !isTrusted(path, file.st_uid))) {
+    if (fstat(descriptor, &file) != 0 || (!S_ISCHR(file.st_mode) && !isOwn(path, file.st_uid))) {
         ::close(descriptor);
         errno = EPERM;
         return -1;
@@ -54,7 +60,7 @@ int openPrivate(const std::string& path, int flags) {
 // Such as /dev/stderr.
 bool isTrustedLink(const std::string& path) {
     struct stat link;
-    return lstat(path.c_str(), &link) == 0 && S_ISLNK(link.st_mode) && isTrusted(path, link.st_uid);
+    return lstat(path.c_str(), &link) == 0 && S_ISLNK(link.st_mode) && isOwn(path, link.st_uid);
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 // Every test runs in a process of its own.
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sys/fsuid.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 
@@ -178,8 +179,11 @@ TEST(RollingFile, IsNeverAnothersAndMayBeAPipe) {
     if (chown(path.c_str(), getuid() + 1, -1) == 0) {  // only root may give a file away
         EXPECT_FALSE(file.append("a"));
         EXPECT_EQ(readSmallFile(path), "theirs");
-        ASSERT_EQ(chown(folder.path().c_str(), getuid() + 1, -1), 0);  // as on a network share
+        ASSERT_EQ(chown(folder.path().c_str(), getuid() + 1, -1), 0);
+        EXPECT_FALSE(file.append("a")) << "the whole folder is theirs";
+        setfsuid(getuid() + 1);  // what this thread makes is shown as theirs, as on a network share
         EXPECT_TRUE(file.append("a"));
+        setfsuid(getuid());
     }
     fs::remove(path);
 

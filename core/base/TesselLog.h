@@ -81,9 +81,9 @@ public:
     static void removeCallback(const Callback* callback);
 
     // Opens the file for appending, in place of the one before. An empty path means a new file in the data
-    // directory. Only its owner may read it. One of another user isn't taken, unless the folder is his. When
-    // it is moved or deleted, a new one begins. The lines are written on a thread of the library's own. Only
-    // flushFile waits for that, for up to 2 s, and for a moment an error, which may tell of a crash to come.
+    // directory. Only its owner may read it, and one of another user isn't taken. When it is moved or
+    // deleted, a new one begins. The lines are written on a thread of the library's own. Only flushFile waits
+    // for that, for up to 2 s, and for a moment an error, which may tell of a crash to come.
     static void setFile(const std::string& path);
     static void flushFile();
     static void setFileLevel(LogLevel level);
