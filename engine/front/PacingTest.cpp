@@ -8,6 +8,7 @@
 
 #include "engine/front/TestPlay.h"
 #include "engine/player/AVLoadControl.h"
+#include "platform/gl_canvas.h"
 #include "tests/support/LiveOrigin.h"
 #include "tests/support/TestDisplay.h"
 
@@ -597,6 +598,7 @@ TEST(Pacing, TheLastPictureOutlivesTheMinimisingOfItsWindow) {
     setenv("ORVANE_CANVAS", "gl", 1);
     test::TestWindow window(320, 180);
     const QxWindowClient client = QxWindowFactory::fromWin32Window(window.handle(), 320, 180);
+    ASSERT_TRUE(eventually(platform::GlCanvas::isReady));  // until then the processor draws
     {
         TestPlay play(mediaPath("h264_aac.flv"), liveOptions());
         client.bindPlayer(play.player());
