@@ -141,8 +141,6 @@ INSTANTIATE_TEST_SUITE_P(AVCodecer, Samples, testing::Range<size_t>(0, std::size
                              return name;
                          });
 
-Bytes toBytes(std::string_view text) { return {reinterpret_cast<const uint8_t*>(text.data()), text.size()}; }
-
 // What a sender makes of a sample that has no configuration tags.
 struct Unconfigured {
     const char* sample;

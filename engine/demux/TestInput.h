@@ -9,6 +9,10 @@
 
 namespace com::zq::qxm::player {
 
+inline Bytes toBytes(std::string_view text) {
+    return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
+}
+
 // What a formater would keep for its input.
 struct TestInput {
     int32_t open(const std::string& url) {
