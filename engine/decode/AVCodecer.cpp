@@ -75,18 +75,18 @@ bool FFVCodecer::hasNewFormat(const AVPacket& keyFrame) {
 }
 
 bool FFVCodecer::decode(const AVPacket& packet, Output& output) {
-    mHasPaused |= packet.dts - mLastDts.value_or(packet.dts) > kPauseMs;
-    mLastDts = packet.dts;
+    mRun.hasPaused |= packet.dts - mRun.lastDts.value_or(packet.dts) > kPauseMs;
+    mRun.lastDts = packet.dts;
     if (packet.flags & AV_PKT_FLAG_KEY) {
         const bool isNew = hasNewFormat(packet);
         // The decoder would mix the pictures that it still holds with the new ones: their order counts wrap.
-        if ((std::exchange(mHasPaused, false) || isNew) && mHasBegun) drain(output);
+        if ((std::exchange(mRun.hasPaused, false) || isNew) && mRun.hasBegun) drain(output);
         if (isNew && mIsSettled && !openBackend()) return false;
     }
-    if (packet.flags & AV_PKT_FLAG_DISCARD) mHiddenToPts = std::max(mHiddenToPts, packet.pts);
-    if (!mHasBegun && !canBeginAt(packet)) return true;
-    mPictureTimes.addPacket(packet.pts, packet.dts, packet.flags & AV_PKT_FLAG_KEY);
-    if (!mHasBegun) return decodeFirst(packet, output);
+    if (packet.flags & AV_PKT_FLAG_DISCARD) mRun.hiddenToPts = std::max(mRun.hiddenToPts, packet.pts);
+    if (!mRun.hasBegun && !canBeginAt(packet)) return true;
+    mRun.pictureTimes.addPacket(packet.pts, packet.dts, packet.flags & AV_PKT_FLAG_KEY);
+    if (!mRun.hasBegun) return decodeFirst(packet, output);
     return mBackend->decode(packet, [&](AVFrame* frame) { deliver(frame, output); });
 }
 
@@ -97,24 +97,24 @@ bool FFVCodecer::isCodec(int32_t id) const {
 bool FFVCodecer::canBeginAt(const AVPacket& packet) {
     if (packet.flags & AV_PKT_FLAG_KEY) return true;
     if (mFraming && mFraming->refreshLength(bytesOf(packet))) return true;
-    mAwaitedMs += packet.duration;  // the time stamps may jump
-    return mAwaitedMs > kLongestGroupMs && (isCodec(CodecId::kHevc) || isCodec(CodecId::kH264));
+    mRun.awaitedMs += packet.duration;  // the time stamps may jump
+    return mRun.awaitedMs > kLongestGroupMs && (isCodec(CodecId::kHevc) || isCodec(CodecId::kH264));
 }
 
 bool FFVCodecer::decodeFirst(const AVPacket& packet, Output& output) {
-    mHasBegun = true;
-    mBackend->showUnfinished(mAwaitedMs > kLongestGroupMs);
+    mRun.hasBegun = true;
+    mBackend->showUnfinished(mRun.awaitedMs > kLongestGroupMs);
     if (isCodec(CodecId::kHevc) && mFraming && !mFraming->isRandomAccess(bytesOf(packet))) {
         mIsSettled = false;  // our decoder needs a key frame
-        mUnfinished = std::min(mFraming->refreshLength(bytesOf(packet)).value_or(0), kLongestRefresh);
+        mRun.unfinished = std::min(mFraming->refreshLength(bytesOf(packet)).value_or(0), kLongestRefresh);
     }
     const CodecBackend::FrameHandler onFrame = [&](AVFrame* frame) {
-        const bool isFirst = !mFirstPts;
+        const bool isFirst = !mRun.firstPts;
         const int64_t pts = frame->pts;
         deliver(frame, output);
-        if (isFirst) mFirstPts = pts;
+        if (isFirst) mRun.firstPts = pts;
     };
-    mIsSettled |= mBackend->decodeFirst(packet, onFrame) && mFirstPts;
+    mIsSettled |= mBackend->decodeFirst(packet, onFrame) && mRun.firstPts;
     if (mIsSettled || kind() != DecoderKind::kOwnHevc) return true;
 
     AV_LOGW(this, "our H.265 decoder refuses the stream, the media library takes over");
@@ -126,13 +126,13 @@ bool FFVCodecer::decodeFirst(const AVPacket& packet, Output& output) {
 }
 
 void FFVCodecer::deliver(AVFrame* frame, Output& output) {
-    if (frame->pts == AV_NOPTS_VALUE || frame->pts <= mHiddenToPts) return;
+    if (frame->pts == AV_NOPTS_VALUE || frame->pts <= mRun.hiddenToPts) return;
     // The first picture again, or one that it has overtaken.
-    if (mFirstPts && frame->pts <= *mFirstPts && frame->pts >= *mFirstPts - kMaxLeadMs) return;
-    mFirstPts.reset();
-    frame->pts = mStrayTimes.mend(mPictureTimes.take(frame->pts));
-    if (mUnfinished > 0) {  // the library hides those of H.264 itself
-        --mUnfinished;
+    if (mRun.firstPts && frame->pts <= *mRun.firstPts && frame->pts >= *mRun.firstPts - kMaxLeadMs) return;
+    mRun.firstPts.reset();
+    frame->pts = mRun.strayTimes.mend(mRun.pictureTimes.take(frame->pts));
+    if (mRun.unfinished > 0) {  // the library hides those of H.264 itself
+        --mRun.unfinished;
         return;
     }
     if (frame->pkt_dts == AV_NOPTS_VALUE) frame->pkt_dts = frame->pts;
@@ -146,14 +146,7 @@ void FFVCodecer::drain(Output& output) {
 
 void FFVCodecer::flush() {
     mBackend->flush();
-    mHasBegun = mHasPaused = false;
-    mLastDts.reset();
-    mAwaitedMs = 0;
-    mHiddenToPts = INT64_MIN;
-    mUnfinished = 0;
-    mPictureTimes = {};
-    mStrayTimes = {};
-    mFirstPts.reset();
+    mRun = {};
 }
 
 }  // namespace com::zq::qxm::player

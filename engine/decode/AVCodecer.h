@@ -84,15 +84,19 @@ private:
     std::unique_ptr<AVBuffer> mParameter;
     std::vector<uint8_t> mFormat;  // as the stream's parameter sets tell it
     bool mIsSettled = false;       // which back end decodes that format
-    bool mHasBegun = false;
-    int64_t mAwaitedMs = 0;            // of packets that it could not begin at
-    bool mHasPaused = false;           // the packets, since the last key frame
-    std::optional<int64_t> mLastDts;   // of them
-    std::optional<int64_t> mFirstPts;  // until a later picture has come
-    int64_t mHiddenToPts = INT64_MIN;  // a file may begin with pictures that only others refer to
-    int32_t mUnfinished = 0;           // pictures to come that aren't whole
-    PictureTimes mPictureTimes;
-    StrayTimes mStrayTimes;
+
+    // Since the last flush.
+    struct Run {
+        bool hasBegun = false;
+        int64_t awaitedMs = 0;            // of packets that it could not begin at
+        bool hasPaused = false;           // the packets, since the last key frame
+        std::optional<int64_t> lastDts;   // of them
+        std::optional<int64_t> firstPts;  // until a later picture has come
+        int64_t hiddenToPts = INT64_MIN;  // a file may begin with pictures that only others refer to
+        int32_t unfinished = 0;           // pictures to come that aren't whole
+        PictureTimes pictureTimes;
+        StrayTimes strayTimes;
+    } mRun;
 };
 
 // A video codecer that also hands out the SEI messages of each packet, before it decodes it.
