@@ -19,11 +19,9 @@ enum : int32_t {
     kSeiText = 17,  // a text from the video stream, with key::kPts and key::kSeiType
     kSpeed = 18,  // with key::kSpeed
     kUrgent = 21,  // on the heap; overtakes the queue of its kStreamIndex
-    kClockTime = 24,  // travels with a stream; carries a time for the clock
     kBufferingStart = 26,
     kBufferingTarget = 27,
     kRadioMode = 31,  // with key::kRadioMode
-    kDeviceOpened = 32,  // sample rate and channels of the sound device
     kWillClose = 33,  // wakes every wait
     kAudioPaused = 47,  // sent up by the audio outlet, comes back down with the stream
     kAudioEffectParameters = 49,
@@ -31,10 +29,7 @@ enum : int32_t {
     kDecoderBufferingEnd = 51,
     kWakeUp = 52,  // the answer of a node that has left the pipeline
     kThreadPriority = 53,
-    kSessionId = 54,
-    kSmoothClock = 55,
     kVolume = 56,
-    kWindow = 58,
     kFirstAVSync = 66,
     kModuleStopped = 69,
     kModulePrepared = 70,
