@@ -125,7 +125,8 @@ RefPtr<QxFlexPlayer> makePlayer(const TestOptions& options, const std::function<
 
 TEST(CatchUp, PlaysFasterUntilTheLagIsGone) {
     for (const int bufferMs : {0, 1100}) {
-        SCOPED_TRACE(soundBufferMs = bufferMs);
+        SCOPED_TRACE(bufferMs);
+        soundBufferMs = bufferMs;
         test::LiveOrigin origin;
         const TestOptions options = liveOptions(
             {{option::kHurryType, 0}, {option::kHurryMillisecond, 1500}, {option::kHurryInterval, 100}});
@@ -184,7 +185,8 @@ TEST(CatchUp, OneSkipIsEnough) {
         {0, 300},     // less than any device needs
     };
     for (const auto& [bufferMs, thresholdMs] : cases) {
-        SCOPED_TRACE(soundBufferMs = bufferMs);
+        SCOPED_TRACE(bufferMs);
+        soundBufferMs = bufferMs;
         test::LiveOrigin origin;
         TestPlay play(origin.url("/live/h264_aac.flv"), liveOptions({{option::kHurryType, 1},
                                                                      {option::kHurryMillisecond, thresholdMs},
