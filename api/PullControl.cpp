@@ -125,46 +125,46 @@ bool PullControl::switchLine(const TesselJSONObject& config) {
 }
 
 bool PullControl::disableTemplates(const TesselJSONObject& config) {
-    TesselStreamInfoWrapper& stream = mPlayer.streamInfo();
     const TesselJSONArray templates = config.optJSONArray("templates");
     if (templates.empty()) {
         TESSEL_LOGD(mPlayer.id, "templates is empty.");
         return kNotPossible;
     }
 
-    const TesselStreamInfoWrapper whole = stream;
+    TesselStreamInfoWrapper rest = mPlayer.streamInfo();  // taken over unless the message is refused
     bool hasDisabled = false;
     for (const std::string& name : templates.toStringList()) {
-        const TesselResolution resolution = stream.getResolutionTypeFromTemplate(name);
+        const TesselResolution resolution = rest.getResolutionTypeFromTemplate(name);
         if (resolution == TesselResolution::NONE) {
             TESSEL_LOGW(mPlayer.id, "resolution: %s is invalid.", name.c_str());
-        } else if (stream.disableResolution(resolution)) {
+        } else if (rest.disableResolution(resolution)) {
             TESSEL_LOGI(mPlayer.id, "disable resolution: %s", resolutionToString(resolution));
             hasDisabled = true;
         }
     }
     const std::string current = mPlayer.resolutionName();
-    if (stream.hasResolution(mPlayer.resolution(), TesselLevel::NONE)) {
+    if (rest.hasResolution(mPlayer.resolution(), TesselLevel::NONE)) {
+        mPlayer.streamInfo() = rest;
         report(hasDisabled ? kTemplateNotInUse : kNoSuchTemplate,
                templates.toString(0) +
                    (hasDisabled ? " not in use now, cur resolution: " + current : " not in stream data"));
         return kIgnored;
     }
 
-    const TesselResolution candidate = chooseCandidate(config.optString("candidate_size", ""));
+    const TesselResolution candidate = chooseCandidate(rest, config.optString("candidate_size", ""));
     const std::string name = resolutionToString(candidate);
-    if (!stream.hasResolution(candidate, TesselLevel::NONE)) {
+    if (!rest.hasResolution(candidate, TesselLevel::NONE)) {
         TESSEL_LOGW(mPlayer.id, "no backup resolution");
-        if (!stream.hasAnyStream()) stream = whole;  // else the next drop would end the play
         return kNotPossible;
     }
     TESSEL_LOGI(mPlayer.id, "candidate resolution: %s.", name.c_str());
     // Between two plays there is no format; the next preparation chooses one.
-    if (mPlayer.play.userPlayed && stream.getUrl(candidate, mPlayer.level(), mPlayer.format()).empty()) {
+    if (mPlayer.play.userPlayed && rest.getUrl(candidate, mPlayer.level(), mPlayer.format()).empty()) {
         report(kNoAddress,
                std::string("get url fail, ") + mPlayer.levelName() + " " + name + " " + mPlayer.formatName());
         return kIgnored;
     }
+    mPlayer.streamInfo() = rest;
     report(kFollowed);
     mSwitcher.reportSwitchUrl(candidate, mPlayer.level(), "auto_" + current + "_to_" + name,
                               kReasonPullControl);
@@ -173,9 +173,10 @@ bool PullControl::disableTemplates(const TesselJSONObject& config) {
 }
 
 // The one that the message names, else the next better one.
-TesselResolution PullControl::chooseCandidate(const std::string& suggested) const {
+TesselResolution PullControl::chooseCandidate(const TesselStreamInfoWrapper& rest,
+                                              const std::string& suggested) const {
     const auto isThere = [&](TesselResolution resolution) {
-        return mPlayer.streamInfo().hasResolution(resolution, TesselLevel::NONE);
+        return rest.hasResolution(resolution, TesselLevel::NONE);
     };
     const TesselResolution named = resolutionFromString(suggested);
     if (isThere(named)) return named;

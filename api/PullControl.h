@@ -44,7 +44,8 @@ private:
     bool isForThisStream(const base::TesselJSONObject& params) const;
     bool switchLine(const base::TesselJSONObject& config);
     bool disableTemplates(const base::TesselJSONObject& config);
-    module::TesselResolution chooseCandidate(const std::string& suggested) const;
+    module::TesselResolution chooseCandidate(const module::TesselStreamInfoWrapper& rest,
+                                             const std::string& suggested) const;
     bool switchCdn(const std::string& streamData);
     void takeStreamData(const std::string& streamData);
     void restart(const char* callApi, std::function<void()> change);

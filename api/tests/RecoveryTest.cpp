@@ -709,11 +709,12 @@ TEST_F(PullRestart, GoesBackFromTheOriginOnlyToAResolutionThatIsThere) {
                 ElementsAre("/main/hd", "/main/sd", "/main/origin", "/main/origin", "/main/hd", "/main/hd"));
 }
 
-// Its address names the template.
+// Its address on the main line names the template.
 class WithdrawnResolution : public PullRestart {
 protected:
-    void playSdAnd(const Lines& others) {
-        Json description(describe(others));
+    void playSdAnd(const Lines& others, const Lines& levels = {"main", "backup"}) {
+        Json description(describe(others, "{}", levels));
+        description.merge(Json(describe({"sd"})), true);
         const Json line = Json().put("flv", origin.url("/main/stream-1_sd.flv/live/") + kSample);
         description.merge(Json().put("data", Json().put("sd", Json().put("main", line))), true);
         playDescription(description.toString(), OrvaneResolutionSD);
@@ -732,11 +733,26 @@ TEST_F(WithdrawnResolution, GivesWayToABetterOne) {
     EXPECT_EQ(requestedPaths().back(), "/main/hd");
 }
 
-TEST_F(WithdrawnResolution, IsKeptWhereThereIsNoOther) {
-    playSdAnd({});
-    EXPECT_TRUE(withdrawSd());
-    engineSays(notice::kPlayCompleted);
-    EXPECT_TRUE(await({"video false"}));
+TEST_F(WithdrawnResolution, IsKeptWhereTheOrderIsRefused) {
+    const struct {
+        const char* name;
+        Lines others, levels;
+        bool answer;
+    } cases[] = {
+        {"no other", {}, {}, true},
+        {"only a poorer one", {"ld"}, {"main"}, true},
+        {"only sound", {"ao"}, {"main"}, true},
+        {"a better one on the other line", {"hd"}, {"backup"}, false},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        playSdAnd(c.others, c.levels);
+        EXPECT_EQ(withdrawSd(), c.answer);
+        engineSays(notice::kError, error::kHttpNotFound);
+        EXPECT_TRUE(await({"line 1", "video false"}));
+        EXPECT_EQ(requestedPaths().back(), "/backup/sd");
+        player->stop();
+    }
 }
 
 }  // namespace
