@@ -77,6 +77,10 @@ TesselStreamInfoWrapper PlayerContext::streamToOpenNext() const {
     return data.hasAnyStream() ? data : streamInfo();
 }
 
+bool PlayerContext::opensOtherStreamNext() const {
+    return next.data.hasAnyStream() && !next.data.isSameStream(streamInfo());
+}
+
 void PlayerContext::setStatus(OrvaneStatus status) {
     assert(thread.isCurrent());
     TESSEL_LOGD(id, "onStatusChanged status: %s", statusName(status));

@@ -68,6 +68,7 @@ struct PlayerContext {
     std::shared_ptr<const Settings> settings() const { return config->getCurrentSDKParam(); }
     module::TesselStreamInfoWrapper& streamInfo() const { return config->getStreamInfo(); }
     module::TesselStreamInfoWrapper streamToOpenNext() const;  // any thread
+    bool opensOtherStreamNext() const;                         // and not the same, described anew
     module::TesselURLInfo& urlInfo() const { return config->getURLInfo(); }
     module::TesselPropertyConfig& properties() const { return *config->getPropertyConfig(); }
     module::TesselFerrio& ferrio() const { return *config->getFerrio(); }

@@ -66,6 +66,8 @@ void Recovery::onError(int64_t code, int64_t detail) {
     const TesselErrorRecord error(TesselErrorRecord::kPlayerError, "player on error", extra);
     if (!mPlayer.retry->reportError(error, mPlayer.play.showedFirstFrame)) return;
 
+    // Ways around the trouble of a stream that the host has left would only put off the next one.
+    if (mPlayer.opensOtherStreamNext()) return mPlayer.retry->onError(error);
     if (avoidCodec(code)) return;
     considerOrigin(code);
     if (!mPlayer.play.backupToOrigin && mSwitcher.isSupportSwitchMainAndBackup() &&
@@ -197,6 +199,8 @@ void Recovery::onRetryResolutionDegrade(bool alreadyDegraded) {
 }
 
 void Recovery::onRetryReportOutside(const TesselErrorRecord&) {
+    // What the host has set since the last attempt began gets its own.
+    if (mPlayer.opensOtherStreamNext() && mPlayer.retry->beginOtherStream()) return onRetryNextPlayURL();
     mPlayer.retry->reset();
     mPlayer.logger().onGivenUp();
     mPlayer.reportPlayerError(OrvaneError(OrvaneErrorCodeGivenUp));

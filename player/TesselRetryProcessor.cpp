@@ -159,7 +159,15 @@ void TesselRetryProcessor::onPlaying() {
 bool TesselRetryProcessor::takeFreshStart() {
     if (mRow.hasStartedAfresh) return false;
     mRetryCount = 0;
-    mRow = {.stallStartMs = mRow.stallStartMs, .hasStartedAfresh = true};
+    mRow = {
+        .stallStartMs = mRow.stallStartMs, .hasStartedAfresh = true, .hasOtherStream = mRow.hasOtherStream};
+    return true;
+}
+
+bool TesselRetryProcessor::beginOtherStream() {
+    if (mRow.hasOtherStream) return false;
+    reset();
+    mRow.hasOtherStream = true;
     return true;
 }
 

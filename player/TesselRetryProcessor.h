@@ -63,9 +63,12 @@ public:
     // The stream plays again, which ends an outage. The count of its errors goes back once the play has
     // lasted: many a connection brings something to show and fails at once.
     void onPlaying();
-    // Whether a line or stream that fails may be left for another without waiting, and with a new count. Only
-    // the first one until a play has lasted, or two bad ones would take turns for ever.
+    // Whether a line that fails may be left for the other without waiting, and with a new count. Only the
+    // first one until a play has lasted, or two bad ones would take turns for ever.
     bool takeFreshStart();
+    // Another stream begins as after a reset. Again only the first, or a host that sets a dead one at each
+    // error would be answered without a pause or an end.
+    bool beginOtherStream();
 
     // Every error comes here first, also one that the player answers by itself: with it an outage begins for
     // the host and the reports. False when a callback has reset the processor.
@@ -117,6 +120,7 @@ private:
         int32_t tooMuchRetryAbove = 2;
         int32_t lastLineSwitchCount = -1;
         bool hasStartedAfresh = false;
+        bool hasOtherStream = false;
     };
 
     void handleMessage(const base::TesselMessage& message) override;

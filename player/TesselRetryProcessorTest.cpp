@@ -154,7 +154,7 @@ TEST(RetryProcessor, CountsOnUntilAPlayHasLasted) {
     while (owner.retry.getRetryCount() != 0) std::this_thread::sleep_for(std::chrono::milliseconds(10));
 }
 
-TEST(RetryProcessor, GivesOneFreshStartUntilAPlayHasLasted) {
+TEST(RetryProcessor, GivesALineAndAnotherStreamOneFreshStartUntilAPlayHasLasted) {
     Owner owner;
     owner.fail(engineError(error::kReceiveFailed), 2);
     owner.after([&] {
@@ -166,8 +166,13 @@ TEST(RetryProcessor, GivesOneFreshStartUntilAPlayHasLasted) {
     owner.after([&] {
         EXPECT_FALSE(owner.retry.takeFreshStart());
         EXPECT_EQ(owner.retry.getRetryCount(), 1);
+        EXPECT_TRUE(owner.retry.beginOtherStream());
+        EXPECT_TRUE(owner.retry.takeFreshStart());
+        EXPECT_FALSE(owner.retry.beginOtherStream());
+        EXPECT_FALSE(owner.retry.takeFreshStart());
         owner.retry.reset();
         EXPECT_TRUE(owner.retry.takeFreshStart());
+        EXPECT_TRUE(owner.retry.beginOtherStream());
     });
 }
 

@@ -61,6 +61,51 @@ TEST_F(Recover, GivesUpAfterItsRetriesUntilTheHostPlaysAgain) {
     EXPECT_TRUE(await({"Playing", "video true"}));
 }
 
+// A host that knows of other addresses may set them during an outage, and leave the rest to the player.
+TEST_F(Recover, GivesTheNextAddressRetriesOfItsOwnAndEndsWhateverTheHostSets) {
+    using Numbers = std::vector<size_t>;
+    constexpr const char* kOpening = "Preparing";
+    const struct {
+        const char* name;
+        const char* notice;
+        std::function<int(size_t)> choose;  // the address to set at the Nth such notice; 0: none
+        Numbers requests;                   // for each address
+    } cases[] = {
+        {"one before the last retry", kNotFound, [](size_t n) { return n == 5 ? 2 : 0; }, {5, 6}},
+        {"one during the last retry", kOpening, [](size_t n) { return n == 6 ? 2 : 0; }, {6, 6}},
+        {"another at each error", kNotFound, [](size_t n) { return n + 1; }, {1, 1, 1, 1, 1, 1, 1}},
+        {"two in turn", kNotFound, [](size_t n) { return 1 + n % 2; }, {4, 3}},
+        {"the same again", kNotFound, [](size_t) { return 1; }, {6}},
+    };
+    config.retryIntervalTimeMs = 50;
+    player->setConfig(config);
+    failWith(404);
+    const auto address = [&](int n) { return origin.url("/" + std::to_string(n) + "/live/" + kSample); };
+    auto current = std::begin(cases);
+    size_t notices = 0;
+    for (const char* notice : {kNotFound, kOpening})
+        journal->on(notice, [&, notice](Orvane*) {
+            if (current->notice != notice) return;
+            if (const int n = current->choose(++notices)) player->setPlayUrl(address(n).c_str());
+        });
+    for (; current != std::end(cases); ++current) {
+        SCOPED_TRACE(current->name);
+        const size_t before = requestedPaths().size();
+        notices = 0;
+        player->setPlayUrl(address(1).c_str());
+        player->play();
+        EXPECT_TRUE(await({"stall start", kGivenUp, "stall end"}));
+        player->stop();
+        settle();
+        Numbers requests(current->requests.size());
+        const Lines paths = requestedPaths();
+        for (size_t i = before; i < paths.size(); ++i) ++requests.at(std::stoul(paths[i].substr(1)) - 1);
+        EXPECT_EQ(requests, current->requests);
+    }
+    EXPECT_EQ(journal->count("stall start"), std::size(cases));
+    release();
+}
+
 TEST_F(Recover, OpensNoStreamForItsDelayThatItHasGivenUp) {
     config.retryMaxCount = 0;
     playSample(R"({"PlayingIntervalMs": 2000, "StallDelayRecovery": {"Enable": 1, "TotalStallDelayMs": 0,
@@ -539,6 +584,24 @@ TEST_F(Recover, AvoidsWhatItCannotDecode) {
         EXPECT_EQ(requestedPaths().back(), c.nextPath);
         player->stop();
     }
+}
+
+TEST_F(Recover, EndsThoughTheHostSetsAnotherStreamForEachThatItCannotDecode) {
+    auto describeAnother = [&, n = 0]() mutable {
+        Json description(describe({"hd"}, R"({"VCodec": "vvrix"})", {"main"}));
+        description.merge(Json(describe({"sd"}, R"({"VCodec": "hevrix"})", {"main"})), true);
+        description.merge(Json().put("common", Json().put("stream", std::to_string(++n))), true);
+        return description.toString();
+    };
+    playDescription(describeAnother());
+    journal->on("error -301", [&](Orvane*) { player->setStreamDataInfo(describeAnother().c_str(), true); });
+    journal->on("Prepared", [&](Orvane*) {
+        onPlayerThread([&](PlayerContext& context) {
+            context.thread.post([&] { engineSays(notice::kError, error::kVideoDecodeFailed); });
+        });
+    });
+    EXPECT_TRUE(await({"error -301", kGivenUp}));
+    release();
 }
 
 TEST_F(Recover, FallsBackToTheOriginResolution) {
