@@ -98,7 +98,15 @@ void StreamSwitcher::switchResolutionInternal(const PlayState::ResolutionSwitch&
     doReplaySwitchResolution(target, kReasonResolutionSwitch);
 }
 
+// The host has set another stream, which begins as the host wants it, whatever this one calls for.
+bool StreamSwitcher::leavesStream() {
+    if (!mPlayer.opensOtherStreamNext()) return false;
+    mControl.reopen("leavesStream", kReasonNextUrl);
+    return true;
+}
+
 void StreamSwitcher::doReplaySwitchResolution(TesselResolution to, OrvaneSessionReason reason) {
+    if (reason != kReasonResolutionSwitch && leavesStream()) return;
     const std::string from = mPlayer.resolutionName();
     mPlayer.lockReport()->play.abr.lastRes = from;
     if (reason == kReasonDegrade) mPlayer.observer->onResolutionDegrade(mPlayer.owner, toPublic(to));
@@ -238,6 +246,7 @@ bool StreamSwitcher::switchMainBackup(const char* callApi, OrvaneErrorCode reaso
     TESSEL_LOGD(mPlayer.id, "switch from %s to %s, sessionReason: %d, callApi: %s", mPlayer.levelName(),
                 levelToString(target), reason, callApi);
     if (!hasOtherLine()) return false;
+    if (leavesStream()) return true;
 
     const TesselStreamInfoWrapper& stream = mPlayer.streamInfo();
     TesselResolution resolution = mPlayer.resolution();

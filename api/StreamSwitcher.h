@@ -40,6 +40,7 @@ public:
 private:
     using Filter = std::function<bool(module::TesselResolution)>;
 
+    bool leavesStream();
     void switchResolutionInternal(const PlayState::ResolutionSwitch& request);
     void doReplaySwitchResolution(module::TesselResolution to, OrvaneSessionReason reason);
     std::optional<module::TesselResolution> findLower(const Filter& isSuitable) const;

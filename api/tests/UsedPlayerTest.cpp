@@ -380,17 +380,41 @@ TEST_F(UsedPlayer, TakesTheOtherLineOfANewStreamThatARetryOpens) {
     }
 }
 
-TEST_F(UsedPlayer, TakesTheResolutionOfANewStreamThatARetryOpens) {
-    config.retryIntervalTimeMs = 100;
-    renewPlayer();
-    playFirst(R"({"EnableBackupOriginInDecodeError": 1})");
-    test::LiveOrigin server({.joinAfterMs = 1500});
-    const std::string withOrigin =
-        std::regex_replace(describeAt(server, "{}"), std::regex(R"("sd")"), R"("origin")");
-    player->setStreamDataInfo(withOrigin.c_str(), false);
-    engineSays(notice::kError, error::kHttpNotFound);
-    ASSERT_TRUE(await({"Preparing", "video"}));
-    EXPECT_THAT(server.requests().at(0).target, StartsWith("/main/hd"));
+TEST_F(UsedPlayer, BeginsANewStreamThatItOpensByItselfWhereTheHostWantsIt) {
+    constexpr const char* kToOrigin = R"({"EnableBackupOriginInDecodeError": 1})";
+    constexpr const char* kToSmaller = R"({"Auto": {"Enable": 1, "Demotion": {"StallCount": 1}}})";
+    const struct {
+        const char* name;
+        const char* settings;            // of the first stream
+        std::optional<int32_t> trouble;  // what its engine says before there is another
+        Lines answer;
+        int32_t end;  // what it says then
+    } cases[] = {
+        {"an error", "{}", {}, {}, notice::kError},
+        {"the stream's end", "{}", {}, {}, notice::kPlayCompleted},
+        {"an error that leads to the origin", kToOrigin, {}, {}, notice::kError},
+        {"a stall that leads to a smaller picture", kToSmaller, {}, {}, notice::kBufferingStart},
+        {"a smaller picture", kToSmaller, notice::kBufferingStart, {"degrade sd", "video"}, notice::kError},
+        {"the other line", "{}", notice::kError, {"line 1", "video"}, notice::kError},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        renewPlayer();
+        playFirst(c.settings);
+        if (c.trouble) engineSays(*c.trouble, error::kReceiveFailed);
+        ASSERT_TRUE(await(c.answer));
+        test::LiveOrigin server({.joinAfterMs = 1500});
+        const std::string withOrigin =
+            std::regex_replace(describeAt(server, "{}"), std::regex(R"("ao")"), R"("origin")");
+        player->setStreamDataInfo(withOrigin.c_str(), false);
+        const auto countMoves = [&] { return journal->count("line") + journal->count("degrade"); };
+        const size_t before = countMoves();
+        engineSays(c.end, error::kHttpNotFound);
+        ASSERT_TRUE(await({"Preparing", "video"}));
+        EXPECT_THAT(server.requests().at(0).target, StartsWith("/main/hd"));
+        EXPECT_EQ(countMoves(), before);
+        release();
+    }
 }
 
 TEST_F(UsedPlayer, ChoosesTheFormatOfANewStreamThatARetryOpens) {
