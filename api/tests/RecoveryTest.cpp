@@ -758,6 +758,25 @@ TEST_F(PullRestart, LeavesAloneWhatTheHostHasChosenForTheNextOpen) {
     EXPECT_EQ(text("SarnexKeyGetCurPlayResolution"), "sd");
 }
 
+TEST_F(PullRestart, LeavesTheHostItsResolutionForTheNextOpen) {
+    const std::string description =
+        describe({"origin", "hd", "sd", "ld"}, R"({"EnableBackupOriginInDecodeError": 1})");
+    playDescription(description);
+    ASSERT_TRUE(await({"video true"}));
+    for (const bool isAtOriginAfterAnError : {false, true}) {
+        SCOPED_TRACE(isAtOriginAfterAnError);
+        if (isAtOriginAfterAnError) {
+            failWith(404, "/main/sd");
+            player->switchResolution(OrvaneResolutionSD, OrvaneResolutionSwitchMethodReplay);
+            ASSERT_TRUE(await({kNotFound, "video false"}));
+        }
+        player->setStartPlayResolution(OrvaneResolutionLD);
+        EXPECT_FALSE(send(Json().put("stream_data", description)));
+        ASSERT_TRUE(await({"video false"}));
+        EXPECT_EQ(requestedPaths().back(), "/main/ld");
+    }
+}
+
 TEST_F(PullRestart, GoesBackFromTheOriginOnlyToAResolutionThatIsThere) {
     failWith(404, "/main/sd");
     playDescription(describe({"origin", "hd", "sd"}, R"({"EnableBackupOriginInDecodeError": 1})"));
