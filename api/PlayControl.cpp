@@ -12,6 +12,7 @@
 #include "module/process/TesselOptions.h"
 #include "platform/library_call.h"
 #include "player/TesselVideoRender.h"
+#include "runtime/engine/numbers/Option.h"
 
 namespace tesselplayer::orvane {
 

@@ -16,7 +16,7 @@ struct Ids {
     int32_t first;
     int32_t last;
 
-    bool contain(int32_t id) const { return id >= first && id <= last; }
+    constexpr bool contain(int32_t id) const { return id >= first && id <= last; }
 };
 
 constexpr Ids kIntMetrics{10000, 11999};
@@ -33,6 +33,23 @@ constexpr Ids kStringOptions{30001, 34000};
 constexpr Ids kLongOptions{34001, 37000};
 constexpr Ids kFloatOptions{37001, 40000};
 constexpr Ids kAnyOptions{40001, INT32_MAX};
+
+// An option of the live layer outside its family's range would stay there without a word.
+// clang-format off
+#define QX_INT_OPTION(id, name, initial, rights, ...) __VA_OPT__(static_assert(kLegacyIntOptions.contain(id));)
+#define QX_TEXT_OPTION(id, ...) static_assert(kStringOptions.contain(id));
+#define QX_LONG_OPTION(id, ...) static_assert(kLongOptions.contain(id));
+#define QX_FLOAT_OPTION(id, ...) static_assert(kFloatOptions.contain(id));
+#define QX_CONFIG_OPTION(id, ...) static_assert(kAnyOptions.contain(id));
+#define QX_INT_METRIC(id, ...) static_assert(kIntMetrics.contain(id));
+#define QX_LONG_METRIC(id, ...) static_assert(kLongMetrics.contain(id));
+#define QX_TEXT_METRIC(id, ...) static_assert(kStringMetrics.contain(id));
+#define QX_INT_VALUE(id, ...) static_assert(kRunningInts.contain(id));
+#define QX_FLOAT_VALUE(id, ...) static_assert(kRunningFloats.contain(id));
+#define QX_LONG_VALUE(id, ...) static_assert(kRunningLongs.contain(id));
+#define QX_TEXT_VALUE(id, ...) static_assert(kRunningStrings.contain(id));
+#include "runtime/engine/numbers/Options.def"
+// clang-format on
 
 constexpr int32_t kDefaultBufferingTimeoutMs = 10000;
 
@@ -96,25 +113,6 @@ QxOnceConfig makeEngineConfig(const TesselPlayerOnceConfig& options, const Tesse
     if (const std::string lines = headerLines(headers, logId); !lines.empty())
         config.setStringValue(QxAVStringKey(option::kHttpHeaders), String::fromStd(lines));
     return config;
-}
-
-bool isDynamicOption(const TesselOptionKey& key) {
-    using enum TesselOptionKey::ValueType;
-    if (key.key() < 1) return false;
-    const std::string_view name = key.qxName();
-    switch (key.valueType()) {
-        case kInt:
-            return name.ends_with("CTL") || name.ends_with("INT");
-        case kLong:
-            return name.ends_with("LONG");
-        case kFloat:
-            return name.ends_with("FLT");
-        case kString:
-            return name.ends_with("STR");
-        case kData:
-            return true;
-    }
-    return false;
 }
 
 bool sendEvent(const StatelessCtrl& control, int32_t id, const Value& value) {

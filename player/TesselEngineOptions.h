@@ -15,8 +15,7 @@ namespace tesselplayer::module {
 nimbrel::qxplayer::QxOnceConfig makeEngineConfig(const TesselPlayerOnceConfig& options,
                                                  const TesselPlayer::Headers& headers, int32_t logId);
 
-// Whether the option reaches the engine as an event, which it can at any time after the player's creation.
-bool isDynamicOption(const TesselOptionKey& key);
+// For options that may change in play: at any time after the player's creation.
 bool sendEvent(const nimbrel::qxplayer::StatelessCtrl& control, int32_t id, const TesselPlayer::Value& value);
 
 // None for an id that is no metric or running value of the default's type.

@@ -175,7 +175,7 @@ bool TesselPlayer::prepare(const std::shared_ptr<base::TesselHandler>& handler,
 
     const auto sendDynamic = [this](const auto& options) {
         for (const auto& [key, value] : options)
-            if (isDynamicOption(key)) sendOption(key, value);
+            if (key.mayChangeInPlay()) sendOption(key, value);
     };
     sendDynamic(onceConfig.getIntOptions());
     sendDynamic(onceConfig.getLongOptions());
@@ -261,7 +261,7 @@ bool TesselPlayer::setOption(const TesselOptionKey& key, const Value& value) {
     if (key.key() == -1) return refuse("supported");
     if (!key.canSet()) return refuse("setable");
     if (!hasType(key, value)) return refuse(typeName(value) + std::string(" type"));
-    if (!isDynamicOption(key)) {
+    if (!key.mayChangeInPlay()) {
         TESSEL_LOGW(mInstanceId, "key is not dyn %s type. key: %s, value: %s", typeName(value),
                     key.liveName(), textOf(value).c_str());
         return false;

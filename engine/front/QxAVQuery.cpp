@@ -23,30 +23,32 @@ enum Family : uint32_t {
 constexpr uint32_t kFamilySize = 1000;
 
 // The options that may change while the player runs.
+// clang-format off
 constexpr KeyRange kIntEvents[] = {
-    {option::kEnableAudioLoudnessStrategy3, option::kTargetVoiceType},
-    {option::kUnreadEvent},
-    {option::kBackgroundStatus, option::kEnableVideoAfProcInt},
-    {option::kHostEvent1},
-    {option::kOpenAudioMetric},
-    {option::kBufferingDataOfMilliseconds, option::kLastIntEvent},
-    {option::kAudioEffectType},
-    {option::kEnableOptimizeVolume2, option::kEnableSkipAudioEffect},
-    {option::kAudioSoftGain},
-    {option::kLoopStartMs, option::kLoopEndTime},
+#define QX_INT_EVENT(id, ...) {id},
+#include "runtime/engine/numbers/Options.def"
+    // The live layer sets these before a play only.
     {option::kAudioSourceRoute, option::kAudioSourceAedScene},
-    {option::kAudioSoftGainLevel},
-    {option::kMonoAudio},
+    // Without a meaning here:
+    {22023, 22024}, {22028, 22029}, {22032},
 };
-constexpr KeyRange kLongEvents[] = {{option::kVideoBufferBeforeSwitch, option::kAudioBufferBeforeSwitch},
-                                    {option::kBrevanTargetBitrateWith32BitsSuffix}};
+constexpr KeyRange kLongEvents[] = {
+#define QX_LONG_EVENT(id, ...) {id},
+#include "runtime/engine/numbers/Options.def"
+};
 constexpr KeyRange kFloatEvents[] = {
-    {option::kAudioLoudnessStrategy3ShorttermLoudness, option::kAudioLoudnessStrategy3WindowPeak},
-    {option::kAeTarLufs, option::kAeSrcPeak}};
+#define QX_FLOAT_EVENT(id, ...) {id},
+#include "runtime/engine/numbers/Options.def"
+};
+constexpr KeyRange kStringEvents[] = {
+#define QX_TEXT_EVENT(id, ...) {id},
+#include "runtime/engine/numbers/Options.def"
+};
+// clang-format on
+
+// The nodes take these texts as bytes.
 constexpr KeyRange kByteEvents[] = {
     {option::kTavroAbrFunctionCall, option::kAudioStereoPlaybackParameterUpdated}};
-constexpr KeyRange kStringEvents[] = {
-    {option::kDynamicText}, {option::kLiveStreamSessionId}, {option::kBrevanRequestParams}};
 
 template <class Key>
 uint32_t idOf(Key key) {
@@ -165,13 +167,12 @@ int StatelessCtrl::dynFloatEvent(DynEventKey key, float value) const {
 }
 
 int StatelessCtrl::dynStringEvent(DynEventKey key, String value) const {
-    if (mImpl && idOf(key) == option::kIgnoredText) return 0;
-    if (isIn(kStringEvents, idOf(key))) {
-        return sendEvent(impl(), kStringEvents, key,
-                         [&](auto& player) { player.setString_l(idOf(key), value); });
-    }
-    return sendEvent(impl(), kByteEvents, key,
-                     [&](auto& player) { player.setFloatValue(idOf(key), value.data(), value.size()); });
+    return sendEvent(impl(), kStringEvents, key, [&](auto& player) {
+        if (isIn(kByteEvents, idOf(key)))
+            player.setFloatValue(idOf(key), value.data(), value.size());
+        else if (idOf(key) != option::kIgnoredText)
+            player.setString_l(idOf(key), value);
+    });
 }
 
 // With no consumer to wait for, the data is let go at once.

@@ -1,6 +1,7 @@
 // The keys that the facade takes, in families of one type each, and the numbers beside them:
 //     config.setLegacyInt(LegacyIntKey::BUFFERING_TIMEOUT_MS, 2000);
-// Options without a name in a family have one in Option.h: LegacyIntKey(option::kBufferingTimeout).
+// Options.def lists them all. An option without a name in a family has one in the engine:
+//     config.setLegacyInt(LegacyIntKey(option::kLoopCount), 3);
 #pragma once
 
 #include "runtime/engine/numbers/Error.h"

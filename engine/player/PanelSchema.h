@@ -1,6 +1,7 @@
 // Which keys the option panel has: for each its place, its access and its default.
 #pragma once
 
+#include <cassert>
 #include <span>
 #include <unordered_map>
 
@@ -8,7 +9,16 @@
 
 namespace com::zq::qxm::player {
 
-enum FieldFlag : uint8_t { kRead = 1, kWrite = 2, kBool = 4, kPerPlay = 8 };
+// What nodes and hosts may do with a key.
+enum FieldFlag : uint8_t {
+    kNeither = 0,  // the player itself writes and reads it
+    kRead = 1,
+    kWrite = 2,
+    kReadWrite = kRead | kWrite,
+    kBool = 4,     // any value but 0 becomes 1
+    kPerPlay = 8,  // goes back to its default when the player closes or resets
+    kNoField = 16  // the panel doesn't keep it: the player or a node takes it
+};
 
 template <class T>
 class FieldTable {
@@ -19,9 +29,10 @@ public:
         T initial{};
         T afterRelease{};
     };
-    struct Value {
-        uint32_t key;
-        T value;
+    struct Row {
+        KeyRange keys;
+        T initial{};
+        int flags = 0;
     };
 
     // Null unless the key has all the flags.
@@ -31,21 +42,18 @@ public:
     }
     const std::unordered_map<uint32_t, Field>& fields() const { return mFields; }
 
-    // The flags of a key that is added again add up.
-    void add(std::span<const KeyRange> ranges, int flags) {
-        for (const KeyRange& range : ranges) {
-            for (uint32_t key = range.first; key <= range.last; ++key) {
-                mFields.try_emplace(key, Field{mFields.size()}).first->second.flags |= flags;
+    // The flags are for all rows. No key may come twice.
+    void add(std::span<const Row> rows, int flags = 0) {
+        for (const Row& row : rows) {
+            if (row.flags & kNoField) continue;
+            for (uint32_t key = row.keys.first; key <= row.keys.last; ++key) {
+                const Field field{mFields.size(), row.flags | flags, row.initial, row.initial};
+                [[maybe_unused]] const bool isNew = mFields.emplace(key, field).second;
+                assert(isNew);
             }
         }
     }
-    void setDefaults(std::span<const Value> values) {
-        for (const auto& [key, value] : values) mFields.at(key).initial = value;
-        setReleaseValues(values);
-    }
-    void setReleaseValues(std::span<const Value> values) {
-        for (const auto& [key, value] : values) mFields.at(key).afterRelease = value;
-    }
+    void setReleaseValue(uint32_t key, T value) { mFields.at(key).afterRelease = value; }
 
 private:
     std::unordered_map<uint32_t, Field> mFields;

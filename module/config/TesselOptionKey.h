@@ -16,8 +16,13 @@ public:
     static const char* nameOf(ValueType type);
 
     constexpr TesselOptionKey(Method method, ValueType valueType, int32_t key, const char* liveName,
-                              const char* qxName)
-        : mValueType(valueType), mMethod(method), mKey(key), mLiveName(liveName), mQxName(qxName) {}
+                              const char* qxName, bool mayChangeInPlay = false)
+        : mValueType(valueType),
+          mMethod(method),
+          mMayChangeInPlay(mayChangeInPlay),
+          mKey(key),
+          mLiveName(liveName),
+          mQxName(qxName) {}
 
     constexpr ValueType valueType() const { return mValueType; }
     constexpr int32_t key() const { return mKey; }  // -1: this engine doesn't support the option
@@ -27,6 +32,7 @@ public:
     constexpr void setPriority(int32_t priority) { mPriority = priority; }  // of this copy
     constexpr bool canGet() const { return mMethod != Method::kSet; }
     constexpr bool canSet() const { return mMethod != Method::kGet; }
+    constexpr bool mayChangeInPlay() const { return mMayChangeInPlay; }  // an event for the engine
 
     constexpr bool operator<(const TesselOptionKey& other) const { return mKey < other.mKey; }
 
@@ -35,6 +41,7 @@ public:
 private:
     ValueType mValueType;
     Method mMethod;
+    bool mMayChangeInPlay;
     int32_t mKey;
     const char* mLiveName;
     const char* mQxName;

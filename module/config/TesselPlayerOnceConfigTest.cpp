@@ -2,8 +2,6 @@
 
 #include <gmock/gmock.h>
 
-#include <set>
-
 #include "core/base/TesselLogCapture.h"
 #include "module/config/TesselOptionKeys.h"
 
@@ -12,51 +10,6 @@ namespace {
 
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
-using Method = TesselOptionKey::Method;
-using ValueType = TesselOptionKey::ValueType;
-
-constexpr TesselOptionKey kCatalogue[] = {
-#define OPTION(type, method, key, name) name,
-#include "module/config/TesselOptionKeys.def"
-#undef OPTION
-};
-
-// A mistyped row would silently keep a setting from the engine.
-TEST(OptionKeys, FitTheEnginesRanges) {
-    const struct {
-        const char* family;
-        ValueType type;
-        int32_t first, last;
-    } families[] = {
-        {"IntMetricKey::", ValueType::kInt, 10000, 11999},
-        {"Int64MetricKey::", ValueType::kLong, 13500, 14999},
-        {"StringMetricKey::", ValueType::kString, 15000, 16999},
-        {"IntDynamicKey::", ValueType::kInt, 18000, 18999},
-        {"FloatDynamicKey::", ValueType::kFloat, 19000, 19999},
-        {"Int64DynamicKey::", ValueType::kLong, 20000, 20999},
-        {"StringDynamicKey::", ValueType::kString, 21000, 21999},
-        {"LegacyIntKey::", ValueType::kInt, 25001, 30000},
-        {"QxAVStringKey::", ValueType::kString, 30001, 34000},
-        {"QxAVLongKey::", ValueType::kLong, 34001, 37000},
-        {"QxAVFloatKey::", ValueType::kFloat, 37001, 40000},
-    };
-    std::set<std::string> names;
-    for (const TesselOptionKey& key : kCatalogue) {
-        SCOPED_TRACE(key.toString());
-        EXPECT_TRUE(names.insert(key.liveName()).second);
-        const std::string engineName = key.qxName();
-        if (engineName.find("::") == std::string::npos) {
-            EXPECT_EQ(engineName, key.key() == -1 ? "INVALID_VALUE" : std::to_string(key.key()));
-        }
-        for (const auto& family : families) {
-            if (!engineName.starts_with(family.family)) continue;
-            EXPECT_EQ(key.valueType(), family.type);
-            EXPECT_GE(key.key(), family.first);
-            EXPECT_LE(key.key(), family.last);
-        }
-    }
-    EXPECT_EQ(names.size(), 503u);
-}
 
 TEST(PlayerOnceConfig, LastWriterWins) {
     TesselPlayerOnceConfig config;

@@ -1,5 +1,5 @@
-// The engine's options, metrics and values by the names that hosts know, in families of one type each. What
-// the engine itself reads or writes has its number in Option.h.
+// The engine's options, metrics and values by the names that hosts know, in families of one type each. Their
+// members stand in Options.def.
 #pragma once
 
 #include <cstdint>
@@ -11,455 +11,73 @@ namespace nimbrel::qxplayer {
 namespace option = com::zq::qxm::option;
 
 // clang-format off
+// A row has no member here when its name for hosts is left out.
+#define QX_MEMBER(id, name, ...) QX_NAMED(id, name)
+#define QX_NAMED(id, ...) __VA_OPT__(__VA_ARGS__ = id,)
+
 // Options of a QxOnceConfig.
-enum class LegacyIntKey : int32_t {  // 22000 to 30000
-    VIDEO_HARDWARE_DECODER = option::kHardwareDecodeEnable,
-    NETWORK_TIMEOUT_US = option::kNetworkTimeoutMicroseconds,
-    BUFFERING_TIMEOUT_MS = option::kBufferingTimeout,
-    HURRY_INTERVAL_MS = option::kHurryInterval,
-    HURRY_ONCE_MAX_MS = option::kHurryOnceMax,
-    HURRY_START_MS = option::kHurryStartMs,
-    HURRY_STOP_TYPE = 25008,
-    BUFFERING_START_IDLE_MS = option::kBufferingStartIdlTime,
-    SKIP_ON_BUFFERING_END = option::kEnableSkipOnBufferingEnd,
-    CHECK_DROP_TIME_COST = 25011,
-    STOP_DROP_FRAME_MINBUF_MS = option::kMinBufferMsStopDrop,
-    MAX_DROP_FRAME_COST_MS = option::kMaxDropFrameCost,
-    FIX_SPEED_FILTER_PTS_SHIFT = 25014,
-    SKIP_BUFFERING_BEFORE_FIRST = option::kSkipBufferingBeforeFirstFrame,
-    HURRY_DELAY_THRESHOLD = 25016,
-    DECODE_SEI_EXTERN = option::kDecodeExternInfo,
-    SETTING_RENDER_TYPE = option::kSettingRenderType,
-    SET_TRACK_VOLUME = option::kSetTrackVolume,
-    ENABLE_AUDIO_EFFECT = option::kEnableAudioEffect,
-    EMBELLISH_VOLUME_TIME = option::kEmbellishVolumeTime,
-    MAX_VIDEO_FPS = option::kSetMaxFps,
-    DEFAULT_VCODEC_ID = option::kSetDefaultCodecId,
-    DROP_DTS_ROLLBACK_FRAME = option::kEnableDroppingDtsRollback,
-    NEED_CHECK_DROP_AUDIO = 25038,
-    FRAME_DROP_COUNT = option::kSetFramesDrop,
-    FORCE_DECODE_SWITCH = 25047,
-    FORCE_DECODE_MS_GAPS = 25048,
-    FORCE_RENDER_MS_GAPS = 25049,
-    BREVAN_FAST_OPEN = 25058,
-    LABR_CHECK_ENHANCE = 25059,
-    LABR_CHECK_INTERVAL = option::kSetLiveAbrCheckInterval,
-    LABR_METHOD = 25061,
-    LABR_NK_SWITCH_BUFFER_TH = option::kSetLiveAbrNonKeyFrameSwitchBufferThreshold,
-    LABR_BITERATE_4UP_CEIL = option::kSetLiveAbrBitrate4upCeiling,
-    LABR_SWITCH_ACTION = 25064,
-    LABR_OPT_STARTUP_BITRT = 25065,
-    LABR_COUNTER_TH = option::kSetLiveAbrCounterThreshold,
-    LABR_USE_PENALIZED = 25067,
-    LABR_SWITCH_NUMBER_TH = 25068,
-    LABR_SWITCH_DOWN_BUFFER_TH = 25069,
-    LABR_UPGRADE_TIME_TH = 25070,
-    LABR_STARTUP_DOWN_SPEED = 25071,
-    LABR_CLOSE_IO_IMMEDIATELY = 25072,
-    FIND_INFO_PROBE_DURATION = option::kFindStreamInfoProbeDuration,
-    DUMMY_VOICE_SLEEP = option::kDummyVoiceSleep,
-    ENABLE_RENDER_STALL = option::kEnableRenderStall,
-    AUDIO_RENDER_STALL_TH = option::kAudioRenderStallThreshold,
-    VIDEO_RENDER_STALL_TH = option::kVideoRenderStallThreshold,
-    ENABLE_DEMUXER_STALL = option::kEnableDemuxerStall,
-    DEMUXER_STAHH_TH = option::kDemuxerStallThreshold,
-    ENABLE_DECODER_STALL = option::kEnableDecoderStall,
-    DECODER_STALL_TH = option::kDecoderStallThreshold,
-    CLOSE_MC_RENDER_WHEN_RESET = 25085,
-    DYNAMIC_FRAME_DROPPING = 25086,
-    DYNAMIC_DROP_MULTIPLE = option::kDynamicFrameDroppingMultiple,
-    DYNAMIC_DROP_CK_PERIOD = option::kDynamicFrameDroppingCheckPeriod,
-    DYNAMIC_DROP_CK_COUNT = option::kDynamicDroppingCheckCount,
-    MEDIA_CODEC_FAIR_MUTEX = 25092,
-    SET_AUDIO_PROC_AFTER_PLAY = option::kEnableSetAudioProcessorAfterPlay,
-    CHECK_UNBIND_AUDIOPROCESSOR = option::kEnableCheckUnbindAudioProcessor,
-    OPT_LIVE_PTS_ROLLBACK = option::kEnableOptimizeLivePtsRollback,
-    AV_NO_SYNC_THRESHOLD = option::kAvNoSyncThreshold,
-    ALWAYS_DO_AV_SYNC = option::kAlwaysDoAvSync,
-    PTS_SYNCED_SEI_NOTIFICATION = option::kEnablePtsSyncedSeiNotification,
-    DECODE_MULTI_SEI = 25111,
-    DECODE_SEI_ONCE = 25112,
-    NOTIFY_ALL_SEI_THRESHOLD = option::kNotifyAllSeiThreshold,
-    NOTIFY_SEI_BEFORE_FIRST = option::kEnableNotifySeiImmediatelyBeforeFirstframe,
-    RTC_VENDOR_TYPE = option::kRtcVendorType,
-    RTC_STATS_REPORT_ENABLE = 25117,
-    RTC_MAX_RECONNECT_COUNT = option::kRtcMaxReconnectCount,
-    RTC_RECONNECT_INTERVAL = option::kRtcReconnectInterval,
-    RTC_STATS_REPORT_INTERVAL = option::kRtcStatsReportInterval,
-    RTC_FALLBACK_THRESHLOD = option::kRtcFallbackThreshlod,
-    RTC_ENABLE_DTLS = 25122,
-    RTC_MIN_JITTER_BUFFER = option::kRtcMinJitterBuffer,
-    SET_CHECK_SILENCE_INTERVAL = option::kSetCheckSilenceInterval,
-    IGNORE_BACKGRD_RENDERSTALL = option::kEnableIgnoreBackgroundRenderstall,
-    IGNORE_BACKGRD_AV_NOSYNC = option::kEnableIgnoreBackgroundAvnosync,
-    EGL_NEED_WORKAROUND = option::kEglNeedWorkaround,
-    SET_ORIGINAL_RETRY = option::kSetOriginalRetry,
-    FAST_OPEN_LIVE_STREAM = option::kFastopenLiveStream,
-    OPEN_FAIL_TRY_AGINE = option::kOpenFailTryAgine,
-    HURRY_TYPE = option::kHurryType,
-    HURRY_CACHE_TYPE = 25154,
-    PLAY_SPLIT_STREAM = 25156,
-    MAX_BUFFER_END_MILLS = option::kMaxBufferingDataOfMilliseconds,
-    MEDIA_CODEC_SIDE_DATA = option::kMediaCodecSideData,
-    SLOW_PLAY_TIME = option::kSlowPlayTime,
-    ABR_INFO_RECORD_MAX_COUNT = option::kAbrDecisionInfoRecordMaxCount,
-    BUFFERING_END_IGNORE_VIDEO = option::kBufferingEndIgnoreVideo,
-    ADVANCE_CHECK_BUFFERING_END = 25167,
-    ENABLE_TCP_FAST_OPEN = 25168,
-    ENABLE_FLV_TAG_BASED_SPEED = option::kEnableFlvTagBasedSpeed,
-    ENABLE_FLV_AUDIO_TAG_SPEED = 25180,
-    FLV_SPEED_UPDATE_INT_MS = option::kFlvSpeedUpdateIntMs,
-    CHECK_PACKET_CORRUPT = option::kEnableCheckPacketCorrupt,
-    LIVE_START_INDEX = option::kLiveStartIndex,
-    VIDEO_SOFTWARE_DECODE_FIRST = 25196,
-    NOTIFY_COMPLET_IMMEDIATELY = option::kNotifyCompletedImmediately,
-    AV_NOSYNC_REPORT_THRES = option::kAvnosyncReportThres,
-    HTTP_KEEP_ORIGIN_HOST = option::kHttpKeepOriginHost,
-    SET_PCDN_ENABLE = 25205,
-    SET_PCDN_WATCH_THRESHOLD = 25206,
-    SET_PCDN_H2P_CACHE = 25207,
-    SET_PCDN_FLV_ADAPT_ENABLE = 25208,
-    ENABLE_PROTOCOL_DOWNGRADE = 25209,
-    PROTOCOL_RETRY_TIMES = option::kProtocolRetryTimes,
-    ENABLE_CERT_VERIFY = option::kEnableCertVerify,
-    UDP_REAL_SPEED = option::kUdpRealSpeed,
-    OPTION_HURRY_MILLISECOND = option::kHurryMillisecond,
-    SLOW_PLAY_MILLISECOND = option::kSlowPlayMillisecond,
-    HEVRIX_SW_FORBIDDEN = option::kHevrixSwForbidden,
-    OPTION_NO_AV_SYNC = option::kNoAvSync,
-    OPEN_VOICE_IN_PREPARE = option::kOpenVoiceInPrepare,
-    ENABLE_DEMUX_NONBLOCK_READ = 25250,
-    ENABLE_THREAD_PRIORITY = option::kEnableThreadPriority,
-    MEDIACODEC_ASYNC_ENABLE = 25256,
-    OPTION_QUERY_WINSIZE = 25257,
-    ENABLE_CPP_HEVRIXCODEC_OPT = option::kEnableCpphevrixcodecOpt,
-    CPP_VVRIX_CODEC_OPT = 25275,
-    DUMMY_SURFACE_FORBID = 25285,
-    AUDIO_RMS_MONITOR_ENABLE = option::kAudioRmsMonitorEnable,
-    CODEC_FB_ERR_SOLVER_ENABLE = 25292,
-    MEDIACODEC_DEATH_CHECK = 25301,
-    CODEC_DEATH_CHECK_INTERVAL = option::kMediaCodecDeathCheckIntervalMs,
-    MEDIACODEC_DEATH_TIMEOUT_MS = option::kMediaCodecDeathTimeoutMs,
-    ENABLE_MEDIACODEC_PPL_CONTROL = 25307,
-    FRAME_NUMS_IN_MEDIACODEC = option::kFrameNumsInMediaCodec,
-    ENABLE_FALLBACK_SW_DEC = option::kEnableFallbackSwDec,
-    ENABLE_RTC_PLAY = option::kEnableRtcPlay,
-    ALS3_FIXED_DRC_COMP_RATIO = 25330,
-    SETTING_CACHE_MAX_SECONDS = option::kMaxCacheSeconds,
-    AUDIO_DIRECT_BUFFER = 25332,
-    RTC_ENABLE_PLUGIN_LOAD = 25333,
-    STREAM_VOICE_DB_ENABLE = option::kStreamVoiceDbEnable,
-    LIVE_STREAM_MAX_CACHE_SECS = option::kLiveStreamMaxCacheSeconds,
-    CHANGE_START_PLAY_BUFFER = 25336,
-    CALIBRATION_AUDIO_PTS = option::kCalibrationAudioPts,
-    CALIBRATION_AUDIO_TYPE = option::kCalibrationAudioType,
-    SOCKET_RECV_BUFFER_SIZE = option::kSetSocketRecvBufferSize,
-    THREAD_PRIORITY_VALUE = option::kThreadPriorityValue,
-    DISABLE_LIVE_ABR_ALGORITHM = 25349,
-    ENABLE_FLV_ABR = 25350,
-    STALL_METRICS_ENABLE_DOWNLOAD_STALL = option::kStallMetricsEnableDownloadStall,
-    STALL_METRICS_ENABLE_DEMUX_STALL = option::kStallMetricsEnableDemuxStall,
-    STALL_METRICS_ENABLE_DECODE_STALL = option::kStallMetricsEnableDecodeStall,
-    STALL_METRICS_ENABLE_BUFFER_CONTROL_STALL = option::kStallMetricsEnableBufferControlStall,
-    STALL_METRICS_ENABLE_SYNC_STALL = option::kStallMetricsEnableSyncStall,
-    STALL_METRICS_ENABLE_EFFECT_PROCESS_STALL = option::kStallMetricsEnableEffectProcessStall,
-    STALL_METRICS_ENABLE_RENDER_STALL = option::kStallMetricsEnableRenderStall,
-    STALL_METRICS_DOWNLOAD_STALL_THRESHOLD = option::kStallMetricsDownloadStallThreshold,
-    STALL_METRICS_AUDIO_DEMUX_STALL_THRESHOLD = option::kStallMetricsAudioDemuxStallThreshold,
-    STALL_METRICS_VIDEO_DEMUX_STALL_THRESHOLD = option::kStallMetricsVideoDemuxStallThreshold,
-    STALL_METRICS_AUDIO_DECODE_STALL_THRESHOLD = option::kStallMetricsAudioDecodeStallThreshold,
-    STALL_METRICS_VIDEO_DECODE_STALL_THRESHOLD = option::kStallMetricsVideoDecodeStallThreshold,
-    STALL_METRICS_AUDIO_BUFFER_CONTROL_STALL_THRESHOLD = option::kStallMetricsAudioBufferControlStallThreshold,
-    STALL_METRICS_VIDEO_BUFFER_CONTROL_STALL_THRESHOLD = option::kStallMetricsVideoBufferControlStallThreshold,
-    STALL_METRICS_VIDEO_SYNC_STALL_THRESHOLD = option::kStallMetricsVideoSyncStallThreshold,
-    STALL_METRICS_AUDIO_EFFECT_PROCESS_STALL_THRESHOLD = option::kStallMetricsAudioEffectProcessStallThreshold,
-    STALL_METRICS_VIDEO_EFFECT_PROCESS_STALL_THRESHOLD = option::kStallMetricsVideoEffectProcessStallThreshold,
-    STALL_METRICS_AUDIO_RENDER_STALL_THRESHOLD = option::kStallMetricsAudioRenderStallThreshold,
-    STALL_METRICS_VIDEO_RENDER_STALL_THRESHOLD = option::kStallMetricsVideoRenderStallThreshold,
-    ASYNC_INIT_CODEC = 25391,
-    ALS3_META_SMOOTHING_COUNT = option::kAudioLoudnessStrategy3MetaSmoothingCount,
-    ALS3_DRC_COMPRESSOR_THRESHOLD = option::kAudioLoudnessStrategy3DrcCompressorThreshold,
-    RJ_CODEC_LOW_LATENCY = option::kRjCodecLowLatency,
-    HURRY_TIME_MS = option::kHurryTime,
-    ENABLE_R_LOW_LATENCY = 25397,
-    QXMP_DNS_PARSE_TIMEOUT = option::kQxmpDnsParseTimeout,
-    QXMP_DNS_PARSE_ENABLE = option::kQxmpDnsParseEnable,
-    ENABLE_KEYFRAME_GET_STRATEGY_PREDICT_BITRATE = 25403,
-    ENABLE_LIVE_ABR_ENABLE_BANDWIDTH_STRATEGY = 25404,
-    VIDEO_HARDWARE_DECODER_TRANSFERFROM_GPU = 25408,
+enum class LegacyIntKey : int32_t {
+#define QX_INT_OPTION(id, name, initial, rights, ...) QX_MEMBER(id, __VA_ARGS__)
+#include "runtime/engine/numbers/Options.def"
 };
-
-enum class QxAVStringKey : int32_t {  // from 30001
-    DECRYPTION_KEY = 30002,
-    AE_MODEL_PATH = option::kAudioEffectModelPath,
-    AUDIO_METRIC_MODEL_PATH = option::kAudioMetricModelPath,
-    RTC_PROFILE_CONFIG = option::kRtcProfileConfig,
-    RTC_PARAMS_JSON = 30023,
-    STREAM_FORMAT = option::kStreamFormat,
-    PRIV_CODEC_NAME = option::kPrivCodecName,
+enum class QxAVStringKey : int32_t {
+#define QX_TEXT_OPTION(id, name, ...) QX_MEMBER(id, __VA_ARGS__)
+#include "runtime/engine/numbers/Options.def"
 };
-
-enum class QxAVLongKey : int32_t {  // from 34001
-    CELLULAR_NET_ID = option::kCellulatNetId,
-    FRAME_DROP_DTS_MAX_DIFF = option::kFrameDroppingDtsMaxDiff,
-    FRAME_DROP_TERMINAT_DTS = option::kFrameDroppingTerminatedDts,
-    START_BUFFER_WAIT_TIME = option::kStartPlayBufferWaitTime,
-    START_PLAY_BUFFER_THRES = option::kStartPlayBufferThres,
-    START_AUTO_SPEED_DELAY = 34008,
-    LABR_SWITCH_BUFFER_TH = option::kLiveAbrSwitchBufferThreshold,
+enum class QxAVLongKey : int32_t {
+#define QX_LONG_OPTION(id, name, initial, rights, ...) QX_MEMBER(id, __VA_ARGS__)
+#include "runtime/engine/numbers/Options.def"
 };
-
-enum class QxAVFloatKey : int32_t {  // from 37001
-    AE_PREGAIN = option::kAudioEffectPregain,
-    AE_THRESHOLD = option::kAudioEffectThreshold,
-    AE_RATIO = option::kAudioEffectRatio,
-    AE_PREDELAY = option::kAudioEffectPredelay,
-    CATCHUP_SPEED = option::kCatchupSpeed,
-    LIVE_ABR_REBUFF_PENALTY = option::kSetLiveAbrRebuffPenalty,
-    LIVE_ABR_TARGET_BUFFER = option::kSetLiveAbrTargetBuffer,
-    LIVE_ABR_SAFE_BUFFER = option::kSetLiveAbrSafeBuffer,
-    LIVE_ABR_PID_KP = option::kSetLiveAbrPidKp,
-    LIVE_ABR_PID_KI = option::kSetLiveAbrPidKi,
-    LIVE_ABR_PID_KD = option::kSetLiveAbrPidKd,
-    ABR_BANDWIDTH_DOWN_PARA = option::kSetLiveAbrBandwidthDownParameter,
-    SLOW_PLAY_SPEED = option::kSlowPlaySpeed,
-    ABR_HIGH_THRESHOLD = option::kAbrHighThreshold,
-    ABR_LOW_THRESHOLD = option::kAbrLowThreshold,
-    ALS3_NOISE_COMPRESS_RATIO = option::kAudioLoudnessStrategy3NoiseGateCompressratio,
-    ALS3_DRC_COMPRESS_RATIO = option::kAudioLoudnessStrategy3DrcCompressorRatio,
-    ALS3_GAIN_SMOOTH_IN_SEC = option::kAudioLoudnessStrategy3GainSmoothingInSeconds,
-    ALS3_LIMIT_MARKUP_GAIN = option::kAudioLoudnessStrategy3LimiterMakeupGain,
-    ALS3_MAX_GAIN = option::kAudioLoudnessStrategy3MaxGain,
-    ALS3_LOWER_LIMIT_LEVEL = option::kAudioLoudnessStrategy3LowerLimitLevel,
-    ALS3_LOUDNESS_LOOKAHEAD_WINDOW = option::kAudioLoudnessStrategy3LoudnessLookaheadWindow,
+enum class QxAVFloatKey : int32_t {
+#define QX_FLOAT_OPTION(id, name, initial, rights, ...) QX_MEMBER(id, __VA_ARGS__)
+#include "runtime/engine/numbers/Options.def"
 };
 
 // Metrics, which outlive the release of their player.
-enum class IntMetricKey : int32_t {  // from 10000
-    StrivoVideoReusedMI = option::kHttp2Reused,
-    PlayerDebugStateMI = option::kPlayerDbeugState,
-    SocketErrorTypeMI = option::kSocketErrType,
-    SocketErrorCodeMI = option::kSocketErrCode,
-    TcpFastOpenSuccessMI = option::kTcpFastOpenSuccess,
+enum class IntMetricKey : int32_t {
+#define QX_INT_METRIC(id, name, ...) QX_MEMBER(id, __VA_ARGS__)
+#include "runtime/engine/numbers/Options.def"
 };
-
 enum class FloatMetricKey : int32_t {};  // from 12000
-
-enum class Int64MetricKey : int32_t {  // from 13997
-    AVRenderLastRenderTimeM64I = option::kLastVideoRenderTime,
+enum class Int64MetricKey : int32_t {
+#define QX_LONG_METRIC(id, name, ...) QX_MEMBER(id, __VA_ARGS__)
+#include "runtime/engine/numbers/Options.def"
 };
-
-enum class StringMetricKey : int32_t {  // from 16000
-    UrlIPAddressMS = option::kHostIpAddr,  // the server's
-    PlayerLogInfoMS = option::kPlayLogInfo,
+enum class StringMetricKey : int32_t {
+#define QX_TEXT_METRIC(id, name, ...) QX_MEMBER(id, __VA_ARGS__)
+#include "runtime/engine/numbers/Options.def"
 };
-
 enum class StyledStringKey : int32_t {};
 
 // Values of a running player.
-enum class IntDynamicKey : int32_t {  // from 18000
-    AudioTrackEnableDI = option::kAudioTrackEnableOption,
-    AudioCodecIdDI = option::kAudioCodecId,  // 2: AAC
-    AudioProfileDI = option::kAudioCodecProfile,
-    AudioDecoderDBValueDI = option::kAudioDecoderDbValue,
-    AudioHitCDNCacheDI = option::kAudioHitCdnCache,
-    AudioOutletDBValueDI = option::kAudioOutletDbValue,
-    AudioTimeForCDNDI = option::kAudioTimeForCdn,
-    AudioTimeToSourceDI = option::kAudioTimeToSource,
-    CertVerifyFailedDI = option::kCertVerifyFailed,
-    AudioChannelsDI = option::kChannels,
-    VideoDataSpaceDI = option::kDataspace,
-    AudioCodecerNameDI = option::kGetAudioCodecName,
-    FrameDropCountDI = option::kGetDropCount,  // pictures that came too late to be shown
-    VideoCodecerNameDI = option::kGetVideoCodecName,
-    StrivoContextStartCostDI = option::kHttp2ContextStartCost,
-    TooLargeAVDiffDI = option::kIsTooLargeAvDiff,
-    LiveABRCurrentBitRateDI = 18851,
-    QueueMaxFulledDI = option::kQueueMaxFull,
-    SocketRecvBufferSizeDI = option::kSocketRecvBufferSize,
-    VideoHitCDNCacheDI = option::kVideoHitCdnCache,
-    VideoTimeForCDNDI = option::kVideoTimeForCdn,
-    VideoTimeToSourceDI = option::kVideoTimeToSource,
-    VideoPresentationModeDI = option::kIsVideoType,
-    AudioSampleRateDI = option::kSampleRate,  // Hz
-    VideoTrackEnableDI = option::kVideoTrackEnableOption,
-    VideoCodecIdDI = option::kVideoCodecId,  // 0: H.264, 1: H.265, 33: H.266
-    StallMetricsAudioDemuxStackEmpty = option::kStallMetricsAudioDemuxStackEmpty,
-    StallMetricsVideoDemuxStackEmpty = option::kStallMetricsVideoDemuxStackEmpty,
-    StartBufferCostDI = option::kStartBufferCost,
-    StreamVoiceDBValueDI = option::kStreamVoiceDbValue,
-    VideoHwErrReasonDI = option::kVideoHwErrReason,
-    GlobalMuteStateDI = option::kGlobalMuteState,
-    AudioWaterMarkWorkingDI = option::kAudioWaterMarkWorking,
-    AudioWaterMarkErrorCodeDI = option::kAudioWaterMarkErrorCode,
-    AudioWaterMarkInitOKDI = option::kAudioWaterMarkInitOk,
-    AudioOutputDeviceTypeDI = option::kAudioOutputDeviceType,
-    QxAPAudioEffectRealTypeDI = option::kQxapAudioEffectType,
+enum class IntDynamicKey : int32_t {
+#define QX_INT_VALUE(id, name, ...) QX_MEMBER(id, __VA_ARGS__)
+#include "runtime/engine/numbers/Options.def"
 };
-
-enum class FloatDynamicKey : int32_t {  // from 19000
-    BandwidthEstimationSamplesStandardDeviationDF = option::kBandwidthEstimationSamplesStandardDeviation,
-    EstimatedBandwidthAverageDF = option::kEstimatedBandwidthAverage,
-    EstimatedBandwidthInBpsDF = option::kEstimatedBandwidthInBitsPerSecond,
-    EstimatedBandwidthStandardDeviationDF = option::kEstimatedBandwidthStandardDeviation,
-    FlvTagBasedSpeedDF = option::kFlvTagBasedSpeed,
-    VideoOutputFpsDF = option::kGetVideoOutputFps,  // shown
-    ContainerFpsDF = option::kGetContainerFps,  // as the stream says
+enum class FloatDynamicKey : int32_t {
+#define QX_FLOAT_VALUE(id, name, ...) QX_MEMBER(id, __VA_ARGS__)
+#include "runtime/engine/numbers/Options.def"
 };
-
-enum class Int64DynamicKey : int32_t {  // from 20000
-    CurrentPositionD64I = option::kIsCurrentPosition,  // ms
-    HTTP3xxHappenTimeD64I = option::k3xxHappenTime,
-    AudioBufferLengthD64I = option::kAudioBufferLength,  // ms that have come and aren't decoded yet
-    CmafAudioCachedNumD64I = option::kAudioCachedNum,
-    ADecoderBufferLenD64I = option::kAudioDecoderBuflen,
-    Audio1stLivePktTimeD64I = option::kAudioFirstLivePacketReadTime,
-    TranAFirstPktTimeD64I = option::kAudioFirstPacketTime,
-    AudioHttpReqFinishD64I = option::kAudioHttpReqFinsihTime,
-    AudioHttpResFinishD64I = option::kAudioHttpResFinsihTime,
-    LiveAudioConnTimeD64I = option::kAudioLiveConnectTime,
-    LiveAudioOpenTimeD64I = option::kAudioLiveOpenTime,
-    Audio1stFrameRenderD64I = option::kAudioRendFirstFrameTime,
-    AudioSaveHostTimeD64I = option::kAudioSavedHostTime,
-    AudioTranConnectTimeD64I = option::kAudioTranConnectTime,
-    AVFormatOpenTimeD64I = option::kAvformatOpenTime,
-    AudioAVPlayerBufferD64I = option::kBaseplayerAudioBuflen,
-    CacheOpenEndTimeD64I = option::kCacheOpenEndTime,
-    CacheOpenStartTimeD64I = option::kCacheOpenStartTime,
-    CacheReadEofTimeD64I = option::kCacheReadEofTime,
-    Decode1stAudioTimeD64I = option::kDecodeFirstAudioFrameTime,
-    Decode1stVideoTimeD64I = option::kDecodeFirstVideoFrameTime,
-    DemuxerVideoStackSzD64I = option::kDemuxerVideoStackSize,
-    DNSStartTimeD64I = option::kDnsStartTime,
-    NetworkDownloadSpeedD64I = option::kDownloadSpeed,  // bytes a second
-    DropAudioCostTimeD64I = option::kDropAudioCostTime,
-    DropAudioPtsD64I = option::kDropAudioPts,
-    Video1stToOutletD64I = option::kFirstVideoSendOutletTime,
-    FormaterAudioQueueSzD64I = option::kFormaterAudioQueueSize,
-    VoiceOpenedTimeD64I = option::kGetAudioDeviceOpenedTime,
-    VoiceBeginOpenTimeD64I = option::kGetAudioDeviceOpenTime,
-    FirstAudioPktPosD64I = option::kGetFirstAudioPos,
-    FirstAudioPktPtsD64I = option::kGetFirstAudioPts,
-    FirstVideoPktPosD64I = option::kGetFirstVideoPos,
-    FirstVideoPktPtsD64I = option::kGetFirstVideoPts,
-    StreamInfoFoundTimeD64I = option::kGetStreamInfoFindEndTime,
-    RenderOpenedTimeD64I = option::kGetVideoDeviceOpenedTime,
-    RenderBeginOpenTimeD64I = option::kGetVideoDeviceOpenTime,
-    RenderWaitEndTimeD64I = option::kGetVideoDeviceWaitEndTime,
-    RenderWaitStartTimeD64I = option::kGetVideoDeviceWaitStartTime,
-    HttpVOpenStartTimeD64I = option::kHttpOpenStartTime,
-    VideoHttpReqFinishD64I = option::kHttpReqFinsihTime,
-    VideoHttpResFinishD64I = option::kHttpResFinsihTime,
-    LastAudioRenderTimeD64I = option::kLastAudioRenderTime,
-    LiveABRCloseIOCostD64I = 20090,
-    LiveABRFindInfoCostD64I = 20092,
-    LiveOpenEndTimeD64I = option::kLiveOpenEndTime,
-    LiveOpenStartTimeD64I = option::kLiveOpenStartTime,
-    LiveRead1stPacketD64I = option::kLiveReadFirstPktTime,
-    DownloadBytesD64I = option::kMediaDownloadBytes,  // so far
-    PlayBytesSizeD64I = option::kMediaPlayBytes,
-    OpenInputTimeD64I = option::kOpenInputTime,
-    Recv1stAudioFrameD64I = option::kReceiveFirstAudioFrameTime,
-    Recv1stAudioPacketD64I = option::kReceiveFirstAudioPacketTime,
-    Recv1stVideoFrameD64I = option::kReceiveFirstVideoFrameTime,
-    Recv1stVideoPacketD64I = option::kReceiveFirstVideoPacketTime,
-    Render1stFrameTimeD64I = option::kRendFirstFrameTime,  // wall clock, ms
-    RtcAnswerRecvTimeD64I = option::kRtcAnswerRecvTime,
-    RtcICEConnectedTimeD64I = 20120,
-    RtcInitedTimeD64I = 20121,
-    RtcOfferSendTimeD64I = option::kRtcOfferSendTime,
-    RtcStartTimeD64I = option::kRtcStartTime,
-    TavroIceStartConnTimeD64I = 20125,
-    TavroDnsTimeD64I = 20126,
-    TavroSigAnswerUpdatedD64I = 20127,
-    TavroSigOfferCreatedD64I = 20128,
-    TavroSigTransConnectedD64I = 20129,
-    TavroTLSHandshakeTimeD64I = option::kTavroTlsHandshakeTime,
-    VideoSaveHostTimeD64I = option::kSavedHostTime,
-    VideoSockCreateSuccD64I = option::kSocketCreateSuccessTime,
-    TFOFallBackTimeD64I = option::kTfoFallBackTime,
-    TavroDecode1stAudioD64I = option::kToDecodeFirstAudioFrameTime,
-    TavroDecode1stVideoD64I = option::kToDecodeFirstVideoFrameTime,
-    VideoTransOpenStartD64I = option::kTransOpenStartTime,
-    VideoTranConnectTimeD64I = option::kTranConnectTime,
-    VideoBufferLengthD64I = option::kVideoBufferLength,  // likewise
-    CmafVideoCachedNumD64I = option::kVideoCachedNum,
-    Video1stLFrameRenderD64I = option::kVideoFirstLiveFrameRenderTime,
-    Video1stLPktReadD64I = option::kVideoFirstLivePacketReadTime,
-    TranVFirstPktTimeD64I = option::kFirstPacketTime,
-    LiveVideoConnTimeD64I = option::kVideoLiveConnectTime,
-    LiveVideoOpenTimeD64I = option::kVideoLiveOpenTime,
-    VideoParamToOutletD64I = option::kVideoParamSendOutletTime,
-    WaitedTimeAfter1stFD64I = option::kWaitTimeAfterFirstFrame,
-    StallMetricsDownloadUpdateTime = option::kStallMetricsDownloadUpdateTime,
-    StallMetricsAudioDemuxUpdateTime = option::kStallMetricsAudioDemuxUpdateTime,
-    StallMetricsVideoDemuxUpdateTime = option::kStallMetricsVideoDemuxUpdateTime,
-    StallMetricsAudioDecodeUpdateTime = option::kStallMetricsAudioDecodeUpdateTime,
-    StallMetricsVideoDecodeUpdateTime = option::kStallMetricsVideoDecodeUpdateTime,
-    StallMetricsAudioBufferControlUpdateTime = option::kStallMetricsAudioBufferControlUpdateTime,
-    StallMetricsVideoBufferControlUpdateTime = option::kStallMetricsVideoBufferControlUpdateTime,
-    StallMetricsVideoSyncUpdateTime = option::kStallMetricsVideoSyncUpdateTime,
-    StallMetricsAudioEffectProcessUpdateTime = option::kStallMetricsAudioEffectProcessUpdateTime,
-    StallMetricsVideoEffectProcessUpdateTime = 20169,
-    StallMetricsAudioRenderStallUpdateTime = option::kStallMetricsAudioRenderStallUpdateTime,
-    StallMetricsVideoRenderStallUpdateTime = option::kStallMetricsVideoRenderStallUpdateTime,
-    AudioProcessTimeD64I = option::kAudioProcessTime,
-    AudioProcessCountD64I = option::kAudioProcessCount,
-    VideoProcessTimeD64I = 20174,
-    VideoProcessCountD64I = 20175,
-    LiveABRSwitchPrevVideoBufferLengthD64I = option::kLiveAbrSwitchPrevVideoBuffer,
-    LiveABRSwitchPrevAudioBufferLengthD64I = option::kLiveAbrSwitchPrevAudioBuffer,
+enum class Int64DynamicKey : int32_t {
+#define QX_LONG_VALUE(id, name, ...) QX_MEMBER(id, __VA_ARGS__)
+#include "runtime/engine/numbers/Options.def"
 };
-
-enum class StringDynamicKey : int32_t {  // from 21000
-    RedirectURLDS = option::kRedirectUrl,  // where the last redirect led
-    RtcTimeInfoDS = 21007,
-    RtcStatInfoDS = 21008,
-    LiveABRStreamInfoDS = 21018,
-    AVPtsDiffListDS = option::kAvptsDiffList,
-    CertVerifyDetailDS = option::kCertVerifyDetail,
-    ResponseHeadersDS = option::kGetResHeaders,
-    LiveABRRequestUrlDS = 21034,
-    MIRVStreamInfoDS = 21035,
-    MetaDataInfoDS = option::kMetaDataInfo,  // FLV's onMetaData, as JSON
-    AudioMetricGetAFAEResultsDS = option::kAudioMetricGetResultAfterAe,
-    AudioMetricGetBFAEResultsDS = option::kAudioMetricGetResultBeforeAe,
-    AVUnSyncInfoDS = 21046,
-    AudioOutletDBListDS = option::kAudioOutletDbListStr,
-    AudioDecoderDBListDS = option::kAudioDecoderDbListStr,
-    RtcMinisdpCustomParamsDS = 21049,
+enum class StringDynamicKey : int32_t {
+#define QX_TEXT_VALUE(id, name, ...) QX_MEMBER(id, __VA_ARGS__)
+#include "runtime/engine/numbers/Options.def"
 };
 
 // Options that may change while it plays.
 enum class DynEventKey : int32_t {
-    AL_STR3_SHORTTERM_FLT = option::kAudioLoudnessStrategy3ShorttermLoudness,
-    AL_STR3_MOMENTARY_FLT = option::kAudioLoudnessStrategy3MomentaryLoudness,
-    AL_STR3_WINDOW_LD_FLT = option::kAudioLoudnessStrategy3WindowLoudness,
-    AL_STR3_WINDOW_PK_FLT = option::kAudioLoudnessStrategy3WindowPeak,
-    AL_LD_STR3_ENABLE_CTL = option::kEnableAudioLoudnessStrategy3,
-    ABR_EXPECTED_BITRATE_INT = option::kAbrExpectBitrate,
-    TARGET_VOICE_TYPE_INT = option::kTargetVoiceType,
-    TAVRO_ABR_CALL_STR = option::kTavroAbrFunctionCall,
-    AUDIO_STEREO_PLAYBACK_PARAMETER_UPDATED_STR = option::kAudioStereoPlaybackParameterUpdated,
-    BACKGROUND_STATUS_INT = option::kBackgroundStatus,
-    DROP_FRAME_BY_USER_INT = option::kDropFrameByUser,
-    DROP_FRAME_MIN_FPS_INT = option::kDropFrameMinFps,
-    DROP_FRAME_RATE_INT = option::kDropFrameRate,
-    ENABLE_VIDEO_AF_PROC_INT = option::kEnableVideoAfProcInt,
-    LIVE_STREAM_SESSION_ID_STR = option::kLiveStreamSessionId,
-    AUDIO_METRIC_DETECT_INT = option::kOpenAudioMetric,
-    BUFFER_END_MILLISECONDS_INT = option::kBufferingDataOfMilliseconds,
-    AUDIO_EFFECT_TYPE_INT = option::kAudioEffectType,
-    OPTIMIZE_VOLUME2_ENABLE_CTL = option::kEnableOptimizeVolume2,
-    SKIP_AUDIO_EFFECT_ENABLE_CTL = option::kEnableSkipAudioEffect,
-    CONFIG_AUDIO_SOFT_GRAIN_INT = option::kAudioSoftGain,
-    BREVAN_REQ_PARAMS_STR = option::kBrevanRequestParams,
-    BREVAN_BITRATE_32_SUFFIX_LONG = option::kBrevanTargetBitrateWith32BitsSuffix,
-    AE_TAR_LUFS_FLT = option::kAeTarLufs,
-    AE_SRC_LUFS_FLT = option::kAeSrcLufs,
-    AE_SRC_PEAK_FLT = option::kAeSrcPeak,
+#define QX_INT_EVENT(id, name, initial, rights, ...) QX_MEMBER(id, __VA_ARGS__)
+#define QX_LONG_EVENT(id, name, initial, rights, ...) QX_MEMBER(id, __VA_ARGS__)
+#define QX_FLOAT_EVENT(id, name, initial, rights, ...) QX_MEMBER(id, __VA_ARGS__)
+#define QX_TEXT_EVENT(id, name, ...) QX_MEMBER(id, __VA_ARGS__)
+#include "runtime/engine/numbers/Options.def"
 };
 
+#undef QX_MEMBER
+#undef QX_NAMED
 // clang-format on
 
 }  // namespace nimbrel::qxplayer
