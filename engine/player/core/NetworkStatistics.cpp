@@ -181,8 +181,8 @@ bool NetworkStatistics::setTrackTime(uint32_t key, int64_t timeMs) {
 }
 
 std::optional<int64_t> NetworkStatistics::trackTime(uint32_t key) const {
-    // The start of name resolution is read through one key for each track.
-    if (keyId(key) == key::kDnsStartTime) key = key::kDnsStartTime;
+    // The start of name resolution has a key for each track, whatever track the caller adds to it.
+    if (keyId(key) == key::kDnsStartTime) key = streamKey(key::kDnsStartTime, AVSource::kVideo);
     if (keyId(key) == key::kAudioDnsStartTime) key = streamKey(key::kDnsStartTime, AVSource::kAudio);
     if (std::ranges::count(kTrackTimeKeys, keyId(key)) == 0 || !isTrack(keyStream(key))) return std::nullopt;
     std::lock_guard lock(mMutex);
