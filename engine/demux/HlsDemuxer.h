@@ -4,6 +4,7 @@
 #include "engine/demux/LibraryDemuxer.h"
 #include "engine/demux/PacketAligner.h"
 #include "engine/demux/Playlist.h"
+#include "engine/demux/SegmentSource.h"
 
 namespace com::zq::qxm::player {
 
@@ -23,8 +24,9 @@ private:
     // Of one playlist, all tracks or some.
     struct Input {
         Playlist playlist;
-        std::unique_ptr<LibraryDemuxer> demuxer = nullptr;
-        int64_t offsetMs = 0;  // of its packets' times
+        std::unique_ptr<SegmentSource> segments = nullptr;
+        std::unique_ptr<LibraryDemuxer> demuxer = nullptr;  // of those up to the next change of format
+        int64_t offsetMs = 0;                               // of its packets' times
         PacketPtr next = makePacket();
         bool hasNext = false, isAtEnd = false;
         std::optional<int64_t> placeMs = {};  // of the next packet, in a time that doesn't jump
@@ -36,6 +38,7 @@ private:
     int32_t chooseSound(const Playlist& list, const std::string& group);
     int32_t openList(const Playlist& parent, const std::string& address, Playlist* out);
     int32_t openInputs(int64_t fromMs);
+    int32_t openDemuxer(Input& input);
     int32_t readAhead(Input& input);
     void findPlace(Input& input);
     int32_t readNext(AVPacket* packet);

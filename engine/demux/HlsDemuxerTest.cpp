@@ -390,6 +390,74 @@ TEST(HlsDemuxer, ADiscontinuityHoldsUpNeitherPicturesNorSound) {
     }
 }
 
+// Another encoder has taken over, or the publisher has come back with other pictures.
+TEST(HlsDemuxer, GoesOnWhereTheFormatChanges) {
+    LiveOrigin origin;
+    std::string headers;
+    std::vector<std::string> ranges;
+    for (const std::string name : {"h264", "hevc"}) {
+        const std::string film = test::readFile(TEST_MEDIA_DIR "/" + name + "_aac_fragmented.mp4");
+        const size_t fragments = film.find("moof") - 4;
+        origin.addFile(name + ".mp4", film.substr(0, fragments));
+        origin.addFile(name + ".m4s", film.substr(fragments));
+        ranges.push_back("#EXT-X-MAP:URI=\"headers.mp4\",BYTERANGE=\"" + std::to_string(fragments) + '@' +
+                         std::to_string(headers.size()) + "\"\n");
+        headers += film.substr(0, fragments);
+    }
+    origin.addFile("headers.mp4", headers);
+    origin.setAnswer("/file/header.mp4", {.files = {"h264.mp4", "hevc.mp4"}});
+    const std::string again = "#EXT-X-DISCONTINUITY\n", ts = "#EXTINF:2,\nhls_ts/seg00.ts\n";
+    const std::string h264 = "#EXTINF:10,\nh264.m4s\n", hevc = "#EXTINF:10,\nhevc.m4s\n";
+    const auto header = [](const std::string& name) { return "#EXT-X-MAP:URI=\"" + name + ".mp4\"\n"; };
+    using Pictures = std::vector<std::pair<int32_t, int>>;  // of each codec in turn
+    const struct {
+        const char* name;
+        std::string list;
+        Pictures pictures;
+    } cases[] = {
+        {"another header, and back",
+         header("h264") + h264 + header("hevc") + hevc + header("h264") + h264,
+         {{CodecId::kH264, 250}, {CodecId::kHevc, 250}, {CodecId::kH264, 250}}},
+        {"the same from elsewhere", header("h264") + h264 + ranges[0] + h264, {{CodecId::kH264, 500}}},
+        {"a segment that can't be had",
+         header("hevc") + "#EXTINF:1,\nmissing\n" + header("h264") + h264,
+         {{CodecId::kH264, 250}}},
+        {"and without a header",
+         "#EXTINF:1,\nmissing\n" + again + ts + again + "#EXTINF:1,\nmissing\n" + again + ts,
+         {{CodecId::kH264, 100}}},
+        {"another one of the same name",
+         header("header") + h264 + again + hevc,
+         {{CodecId::kH264, 250}, {CodecId::kHevc, 250}}},
+        {"another part of a file",
+         ranges[0] + h264 + ranges[1] + hevc,
+         {{CodecId::kH264, 250}, {CodecId::kHevc, 250}}},
+        {"without a header",
+         ts + again + "#EXTINF:10,\nhevc_aac.ts\n",
+         {{CodecId::kH264, 50}, {CodecId::kHevc, 250}}},
+        {"with a header from now on",
+         ts + again + header("hevc") + hevc,
+         {{CodecId::kH264, 50}, {CodecId::kHevc, 250}}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        origin.addFile("a.m3u8", "#EXTM3U\n#EXT-X-TARGETDURATION:10\n" + c.list + "#EXT-X-ENDLIST\n");
+        TestInput input;
+        ASSERT_EQ(input.open(origin.url("/file/a.m3u8")), 0);
+        Pictures pictures;
+        int32_t result = 0;
+        for (PacketPtr packet = makePacket();
+             (result = input.demuxer->read(packet.get())) == Demuxer::kPacket;
+             av_packet_unref(packet.get())) {
+            if (packet->stream_index != AVSource::kVideo) continue;
+            const int32_t codec = input.demuxer->format(AVSource::kVideo)->codecId;
+            if (pictures.empty() || pictures.back().first != codec) pictures.push_back({codec, 0});
+            ++pictures.back().second;
+        }
+        EXPECT_EQ(result, Demuxer::kEnd);
+        EXPECT_EQ(pictures, c.pictures);
+    }
+}
+
 TEST(HlsDemuxer, ACutSegmentCostsOnlyItsRest) {
     TestInput whole;
     ASSERT_EQ(whole.open(TEST_MEDIA_DIR "/hls_fmp4/index.m3u8"), 0);

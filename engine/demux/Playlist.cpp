@@ -77,6 +77,8 @@ private:
         const std::string_view tag = take(&line, ':');
         if (tag == "#EXTINF") {
             mDurationMs = numberIn(line, kMaxSeconds) * 1000;
+        } else if (tag == "#EXT-X-DISCONTINUITY") {
+            mIsDiscontinuous = true;
         } else if (tag == "#EXT-X-BYTERANGE") {
             mRange = line;
         } else if (tag == "#EXT-X-KEY") {
@@ -107,7 +109,8 @@ private:
         } else if (mDurationMs) {
             Playlist::Part media = part(address, std::exchange(mRange, {}));
             mRangeEnd = std::min(media.begin + std::max<int64_t>(media.size, 0), kMaxNumber);
-            mList.segments.push_back({std::move(media), mHeader, *std::exchange(mDurationMs, std::nullopt)});
+            mList.segments.push_back({std::move(media), mHeader, *std::exchange(mDurationMs, std::nullopt),
+                                      std::exchange(mIsDiscontinuous, false)});
         }
         return mList.variants.size() + mList.sounds.size() <= kMaxVariants && ++mParts <= kMaxParts;
     }
@@ -157,6 +160,7 @@ private:
     std::optional<double> mDurationMs;
     std::optional<Playlist::Variant> mVariant;
     std::string_view mRange;
+    bool mIsDiscontinuous = false;
     // Until there is another.
     std::shared_ptr<const std::string> mKey;
     std::string_view mIv;

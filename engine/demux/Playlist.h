@@ -28,6 +28,7 @@ struct Playlist {
         Part media;
         std::shared_ptr<const Part> header;  // what MP4 segments have in common, or null
         double durationMs = 0;
+        bool isDiscontinuous = false;  // its format may be another one than before, and its times
     };
     struct Variant {
         std::string address = {}, soundGroup = {};

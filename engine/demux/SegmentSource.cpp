@@ -57,8 +57,13 @@ int64_t SegmentSource::readSome(std::span<uint8_t> out) {
     for (int lost = 0; lost < kMaxLostInARow; lost += result < 0) {
         if (mContext.interrupter.isSet()) return AVERROR_EXIT;
         if (!mPart) {
-            const Playlist::Segment* segment = nullptr;
+            Playlist::Segment* segment = nullptr;
             result = findSegment(&segment);
+            if (segment && mHasBegun && (segment->isDiscontinuous || needsHeader(*segment))) {
+                mHasBegun = false;
+                mHeader.reset();
+                return 0;
+            }
             if (segment)
                 result = open(*segment);
             else if (result == 0)
@@ -69,6 +74,7 @@ int64_t SegmentSource::readSome(std::span<uint8_t> out) {
         result = wanted > 0 ? mPart->read(out.first(wanted)) : 0;
         if (result > 0) {
             mPartBytesLeft -= result;
+            mHasBegun = true;
             return result;
         }
         mPart.reset();
@@ -78,8 +84,12 @@ int64_t SegmentSource::readSome(std::span<uint8_t> out) {
 
 int32_t SegmentSource::seekTo(int64_t /*position*/) { return error::kInvalidData; }
 
+bool SegmentSource::needsHeader(const Playlist::Segment& segment) const {
+    return segment.header && !(mHeader && mHeader->isSameFile(*segment.header));
+}
+
 // 0 or the error; null at the end, too.
-int32_t SegmentSource::findSegment(const Playlist::Segment** segment) {
+int32_t SegmentSource::findSegment(Playlist::Segment** segment) {
     constexpr int64_t kToCome = 3;  // while the list grows: as much as is left when another one is begun
     for (int loads = 0; loads < kMaxIdleLoads; ++loads) {
         mNumber = std::max(mNumber, mPlaylist.firstNumber);  // what lay between is gone
@@ -98,8 +108,9 @@ int32_t SegmentSource::findSegment(const Playlist::Segment** segment) {
 }
 
 // Its header first, where that is another one.
-int32_t SegmentSource::open(const Playlist::Segment& segment) {
-    if (segment.header && !(mHeader && mHeader->isSameFile(*segment.header))) {
+int32_t SegmentSource::open(Playlist::Segment& segment) {
+    segment.isDiscontinuous = false;  // it will follow its header
+    if (needsHeader(segment)) {
         const int32_t result = open(*segment.header);
         if (result == 0) mHeader = segment.header;
         return result;
@@ -160,7 +171,10 @@ int32_t SegmentSource::reload() {
     // is only behind the others, most of the list is there.
     const bool isBehind =
         next.endNumber() > mPlaylist.firstNumber && 2 * next.segments.size() > mPlaylist.segments.size();
-    if (!next.segments.empty() && !next.reaches(number) && !isBehind) mNumber = next.firstNumber;
+    if (!next.segments.empty() && !next.reaches(number) && !isBehind) {
+        mNumber = next.firstNumber;
+        next.segments.front().isDiscontinuous = true;
+    }
     mPlaylist = std::move(next);
     return 0;
 }

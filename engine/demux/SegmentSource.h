@@ -10,6 +10,9 @@ namespace com::zq::qxm::player {
 
 // Reads a live playlist again and again, as long as the server adds to it. A segment that can't be had is
 // left out, and a list that can't be had is asked for again; several failures in a row are an error.
+//
+// It ends wherever the format may change, since a demuxer takes no notice of that, and goes on for the next
+// one.
 class SegmentSource final : public ByteSource {
 public:
     // The playlist has segments. A finished one begins with that which holds the time. The sound of live
@@ -17,6 +20,7 @@ public:
     SegmentSource(const InputContext& context, Playlist playlist, int64_t fromMs,
                   std::optional<double> picturesLeftMs = {});
 
+    bool hasMore() const { return mNumber < mPlaylist.endNumber(); }
     int64_t beginMs() const { return mBeginMs; }  // where in the finished playlist it began
     double leftMs() const;                        // of the playlist
     int64_t size() const override { return -1; }
@@ -28,8 +32,9 @@ private:
     int64_t readSome(std::span<uint8_t> out) override;
     int32_t seekTo(int64_t position) override;
 
-    int32_t findSegment(const Playlist::Segment** segment);
-    int32_t open(const Playlist::Segment& segment);
+    bool needsHeader(const Playlist::Segment& segment) const;
+    int32_t findSegment(Playlist::Segment** segment);
+    int32_t open(Playlist::Segment& segment);
     int32_t open(const Playlist::Part& part);
     int32_t reload();
 
@@ -40,6 +45,7 @@ private:
     int64_t mBeginMs = 0;
 
     std::shared_ptr<const Playlist::Part> mHeader;  // the last that was read
+    bool mHasBegun = false;                         // to bring bytes, since it ended last
     std::unique_ptr<ByteSource> mPart;              // being read: a segment, or a header
     int64_t mPartBytesLeft = 0;
     int mSegmentsOpened = 0;

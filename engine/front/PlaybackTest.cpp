@@ -142,6 +142,7 @@ TEST_P(EverySample, PlaysToItsEndFromDiskAndOverHttp) {
 const Sample kSamples[] = {
     {"audio_only.flv", 0, 0},
     {"audio_starts_late.flv", 200},
+    {"encoder_change.m3u8", 250},
     {"h264_aac.flv", 250},
     {"h264_aac_fragmented.mp4", 250},
     {"h264_sei_json.flv", 200},
