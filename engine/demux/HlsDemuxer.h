@@ -25,7 +25,8 @@ private:
     struct Input {
         Playlist playlist;
         std::unique_ptr<SegmentSource> segments = nullptr;
-        std::unique_ptr<LibraryDemuxer> demuxer = nullptr;  // of those up to the next change of format
+        std::unique_ptr<LibraryDemuxer> demuxer = nullptr;  // reads them until the source ends
+        double leftMs = 0;                                  // of the playlist, where it was begun
         int64_t offsetMs = 0;                               // of its packets' times
         PacketPtr next = makePacket();
         bool hasNext = false, isAtEnd = false;
@@ -38,6 +39,7 @@ private:
     int32_t chooseSound(const Playlist& list, const std::string& group);
     int32_t openList(const Playlist& parent, const std::string& address, Playlist* out);
     int32_t openInputs(int64_t fromMs);
+    int32_t openInput(Input& input, int64_t fromMs, std::optional<double> picturesLeftMs);
     int32_t openDemuxer(Input& input);
     int32_t readAhead(Input& input);
     void findPlace(Input& input);

@@ -364,6 +364,9 @@ TEST(HlsDemuxer, ADiscontinuityHoldsUpNeitherPicturesNorSound) {
         {"both begin anew", {"pictures.ts", "pictures.ts"}, {"sound.ts", "sound.ts"}},
         {"the sound begins anew", {"pictures.ts", "later_pictures.ts"}, {"sound.ts", "sound.ts"}},
         {"the pictures leap", {"pictures.ts", "late_pictures.ts"}, {"sound.ts", "later_sound.ts"}},
+        {"only the sound begins before it",
+         {"pictures.ts", "later_pictures.ts"},
+         {"late_sound.ts", "later_sound.ts"}},
     };
     LiveOrigin origin;
     addSegment(origin, "pictures.ts", true, 0);
@@ -371,6 +374,7 @@ TEST(HlsDemuxer, ADiscontinuityHoldsUpNeitherPicturesNorSound) {
     addSegment(origin, "late_pictures.ts", true, 3'600'000);
     addSegment(origin, "sound.ts", false, 0);
     addSegment(origin, "later_sound.ts", false, 10'000);
+    addSegment(origin, "late_sound.ts", false, 3'600'000);
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         addLists(origin, c.pictures, c.sound);
@@ -387,6 +391,46 @@ TEST(HlsDemuxer, ADiscontinuityHoldsUpNeitherPicturesNorSound) {
         EXPECT_EQ(result, Demuxer::kEnd);
         EXPECT_LT(apartMs, 1000);
         EXPECT_GT(lastedMs[0], 19'000);
+    }
+}
+
+TEST(HlsDemuxer, PicturesGoOnWhereTheirSoundPauses) {
+    constexpr size_t kFramesOfASegment = 87;
+    const struct {
+        const char* name;
+        std::vector<int> soundSegments;  // each time that its list is asked for; the last one is finished
+        bool comesBack;
+    } cases[] = {
+        {"for good", std::vector<int>(20, 1), false},
+        {"and comes back", {1, 1, 1, 1, 3}, true},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        LiveOrigin origin;
+        addLists(origin, {}, {});
+        const auto answer = [&](const std::string& list, const std::string& header, const std::string& begin,
+                                const std::string& end, const std::vector<int>& segments) {
+            std::vector<std::string> files;
+            for (const int count : segments) {
+                std::string text = "#EXTM3U\n#EXT-X-TARGETDURATION:1\n" + header;
+                for (int i = 0; i < count; ++i)
+                    text += "#EXTINF:1,\n" + begin + std::to_string(i) + end + '\n';
+                files.push_back(std::to_string(files.size()) + list);
+                if (files.size() == segments.size()) text += "#EXT-X-ENDLIST\n";
+                origin.addFile(files.back(), text);
+            }
+            origin.setAnswer("/file/" + list, {.files = files});
+        };
+        answer("pictures.m3u8", "", "hls_ts/seg0", ".ts", {1, 2, 3, 4});
+        answer("sound.m3u8", "#EXT-X-MAP:URI=\"hls_fmp4/init.mp4\"\n", "hls_fmp4/seg0", ".m4s",
+               c.soundSegments);
+        TestInput input;
+        input.interrupter.setAfter(std::chrono::seconds(20));
+        ASSERT_EQ(input.open(origin.url("/file/a.m3u8")), 0);
+        const Content content = readAll(*input.demuxer);
+        EXPECT_EQ(content.result, Demuxer::kEnd);
+        EXPECT_EQ(content.dts[AVSource::kVideo].size(), 200u);
+        EXPECT_EQ(content.dts[AVSource::kAudio].size() > kFramesOfASegment, c.comesBack);
     }
 }
 

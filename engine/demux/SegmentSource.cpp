@@ -14,7 +14,8 @@ namespace com::zq::qxm::player {
 namespace {
 
 constexpr int kMaxLostInARow = 3;
-constexpr int kMaxIdleLoads = 100;  // then the stream counts as over
+constexpr int kMaxIdleLoads = 100;    // then the stream counts as over
+constexpr int kMaxLoadsForSound = 2;  // then its pictures go on
 constexpr int kMaxSegmentsAtOnce = 30;
 constexpr std::chrono::milliseconds kLaterPause{100};
 
@@ -39,8 +40,8 @@ SegmentSource::SegmentSource(const InputContext& context, Playlist playlist, int
         index = std::max(index, mPlaylist.countPlayed(context));
     } else if (!mPlaylist.isFinished) {
         const auto durationMs = [&] { return mPlaylist.segments[index - 1].durationMs; };
-        for (index = count; index > 0 && *picturesLeftMs > durationMs() / 2; --index)
-            *picturesLeftMs -= durationMs();
+        const auto takesMore = [&] { return index == count || *picturesLeftMs > durationMs() / 2; };
+        for (index = count; index > 0 && takesMore(); --index) *picturesLeftMs -= durationMs();
     }
     mNumber = mPlaylist.firstNumber + index;
 }
@@ -59,15 +60,13 @@ int64_t SegmentSource::readSome(std::span<uint8_t> out) {
         if (!mPart) {
             Playlist::Segment* segment = nullptr;
             result = findSegment(&segment);
-            if (segment && mHasBegun && (segment->isDiscontinuous || needsHeader(*segment))) {
+            if (result != 0) continue;
+            if (!segment || (mHasBegun && (segment->isDiscontinuous || needsHeader(*segment)))) {
                 mHasBegun = false;
                 mHeader.reset();
                 return 0;
             }
-            if (segment)
-                result = open(*segment);
-            else if (result == 0)
-                return 0;
+            result = open(*segment);
             continue;
         }
         const auto wanted = std::min<int64_t>(std::ssize(out), mPartBytesLeft);
@@ -91,7 +90,7 @@ bool SegmentSource::needsHeader(const Playlist::Segment& segment) const {
 // 0 or the error; null at the end, too.
 int32_t SegmentSource::findSegment(Playlist::Segment** segment) {
     constexpr int64_t kToCome = 3;  // while the list grows: as much as is left when another one is begun
-    for (int loads = 0; loads < kMaxIdleLoads; ++loads) {
+    for (int loads = 0; loads < (mIsCounted ? kMaxIdleLoads : kMaxLoadsForSound); ++loads) {
         mNumber = std::max(mNumber, mPlaylist.firstNumber);  // what lay between is gone
         const bool isThere = mNumber < mPlaylist.endNumber();
         const bool isGrowing = !mPlaylist.isFinished && (isThere || loads == 0);
@@ -142,7 +141,16 @@ int32_t SegmentSource::open(const Playlist::Part& part) {
     return 0;
 }
 
-int32_t SegmentSource::reload() {
+bool SegmentSource::isReady() {
+    const auto isThere = [this] { return mNumber < mPlaylist.endNumber() || mPlaylist.isFinished; };
+    if (isThere()) return true;
+    if (Clock::now() < nextLoadTime()) return false;
+    if (reload() != 0) return true;
+    mNumber = std::max(mNumber, mPlaylist.endNumber() - 1);  // what is older would hold up the pictures
+    return isThere();
+}
+
+SegmentSource::Clock::time_point SegmentSource::nextLoadTime() const {
     using std::chrono::milliseconds;
     // The least keeps a server with empty segments from being flooded, the most is for times that make no
     // sense.
@@ -151,9 +159,12 @@ int32_t SegmentSource::reload() {
     const double pauseMs = !mHasBroughtNews ? mPlaylist.targetMs / 2
                            : hasSegments    ? mPlaylist.segments.back().durationMs
                                             : mPlaylist.targetMs;
-    const auto pause = std::clamp(milliseconds(std::llround(pauseMs)), kLeast, kMost);
-    const auto left = std::chrono::ceil<milliseconds>(mLoadedTime + pause - Clock::now());
-    mContext.interrupter.sleepFor(left);
+    return mLoadedTime + std::clamp(milliseconds(std::llround(pauseMs)), kLeast, kMost);
+}
+
+int32_t SegmentSource::reload() {
+    mContext.interrupter.sleepFor(
+        std::chrono::ceil<std::chrono::milliseconds>(nextLoadTime() - Clock::now()));
     if (mContext.interrupter.isSet()) return AVERROR_EXIT;
 
     mLoadedTime = Clock::now();

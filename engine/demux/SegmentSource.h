@@ -11,8 +11,8 @@ namespace com::zq::qxm::player {
 // Reads a live playlist again and again, as long as the server adds to it. A segment that can't be had is
 // left out, and a list that can't be had is asked for again; several failures in a row are an error.
 //
-// It ends wherever the format may change, since a demuxer takes no notice of that, and goes on for the next
-// one.
+// It ends wherever the format may change, since a demuxer would take no notice, and reading goes on for the
+// next one. The sound also ends where its list pauses, so that the pictures needn't wait.
 class SegmentSource final : public ByteSource {
 public:
     // The playlist has segments. A finished one begins with that which holds the time. The sound of live
@@ -20,7 +20,10 @@ public:
     SegmentSource(const InputContext& context, Playlist playlist, int64_t fromMs,
                   std::optional<double> picturesLeftMs = {});
 
-    bool hasMore() const { return mNumber < mPlaylist.endNumber(); }
+    // At an end: whether it was the last, and whether the next read will bring bytes or an error without a
+    // wait.
+    bool isOver() const { return mNumber >= mPlaylist.endNumber() && (mIsCounted || mPlaylist.isFinished); }
+    bool isReady();
     int64_t beginMs() const { return mBeginMs; }  // where in the finished playlist it began
     double leftMs() const;                        // of the playlist
     int64_t size() const override { return -1; }
@@ -36,6 +39,7 @@ private:
     int32_t findSegment(Playlist::Segment** segment);
     int32_t open(Playlist::Segment& segment);
     int32_t open(const Playlist::Part& part);
+    Clock::time_point nextLoadTime() const;
     int32_t reload();
 
     const InputContext& mContext;
