@@ -67,7 +67,9 @@ int32_t HlsDemuxer::open() {
     }
     if (main.isFinished) mDurationMs = std::llround(std::min<double>(durationMs, INT32_MAX));
     mIsAtEnd = main.isFinished && played >= std::ssize(main.segments);
-    return openInputs(std::llround(std::ceil(playedMs)));
+    if (const int32_t result = openInputs(std::llround(std::ceil(playedMs)))) return result;
+    const bool hasLiveSound = !main.isFinished && mInputs.size() > 1 && mExpects[AVSource::kVideo];
+    return hasLiveSound ? beginSound() : 0;
 }
 
 // One look at a playlist doesn't tell whether its show is over or has begun again.
@@ -165,6 +167,16 @@ int32_t HlsDemuxer::openInput(Input& input, int64_t fromMs, std::optional<double
     input.placeMs.reset();
     const int32_t result = openDemuxer(input);
     return result == 0 && !input.demuxer ? int32_t{error::kInvalidData} : result;
+}
+
+// Live sound begins with its pictures. The server's lists may differ in age, so only the times tell where
+// that is. Sound that comes too early is left out.
+int32_t HlsDemuxer::beginSound() {
+    constexpr int64_t kLateMs = 100;
+    mAligner.align(AVSource::kVideo, INT64_MAX);
+    Input& sound = mInputs.back();
+    const int64_t lateMs = sound.hasNext ? *sound.placeMs - *mInputs.front().placeMs : 0;
+    return lateMs > kLateMs ? openInput(sound, 0, sound.leftMs + lateMs + sound.playlist.targetMs / 2) : 0;
 }
 
 // Leaves it without a demuxer where there is nothing to read.

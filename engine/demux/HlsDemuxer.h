@@ -40,6 +40,7 @@ private:
     int32_t openList(const Playlist& parent, const std::string& address, Playlist* out);
     int32_t openInputs(int64_t fromMs);
     int32_t openInput(Input& input, int64_t fromMs, std::optional<double> picturesLeftMs);
+    int32_t beginSound();
     int32_t openDemuxer(Input& input);
     int32_t readAhead(Input& input);
     void findPlace(Input& input);

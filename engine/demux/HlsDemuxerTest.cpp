@@ -325,27 +325,32 @@ TEST(HlsDemuxer, BeginsLiveSoundOfItsOwnWhereThePicturesBegin) {
     constexpr Remux::Part kNothing = {INT64_MAX};
     const test::TemporaryFolder folder;
     LiveOrigin origin;
-    std::string pictures = "#EXTM3U\n#EXT-X-TARGETDURATION:2\n#EXT-X-MEDIA-SEQUENCE:100\n", sound = pictures;
-    const auto add = [&](std::string& list, int64_t fromMs, int64_t lengthMs) {
-        const bool isSound = &list == &sound;
-        const std::string name = (isSound ? "sound" : "pictures") + std::to_string(fromMs) + ".ts";
-        const Remux::Part part = {fromMs, fromMs + lengthMs};
-        remux(TEST_MEDIA_DIR "/h264_aac.flv", folder.path() / name,
-              {"mpegts", "", 0, isSound ? kNothing : part, isSound ? part : kNothing});
-        origin.addFile(name, test::readFile(folder.path() / name));
-        list += "#EXTINF:" + std::to_string(lengthMs / 1000) + ",\n" + name + '\n';
+    const auto addList = [&](const std::string& name, int64_t lengthMs, int64_t endMs) {
+        const bool isSound = name == "sound";
+        std::string list = "#EXTM3U\n#EXT-X-TARGETDURATION:2\n#EXT-X-MEDIA-SEQUENCE:100\n";
+        for (int64_t fromMs = 0; fromMs < endMs; fromMs += lengthMs) {
+            const std::string segment = name + std::to_string(fromMs) + ".ts";
+            const Remux::Part part = {fromMs, fromMs + lengthMs};
+            remux(TEST_MEDIA_DIR "/h264_aac.flv", folder.path() / segment,
+                  {"mpegts", "", 0, isSound ? kNothing : part, isSound ? part : kNothing});
+            origin.addFile(segment, test::readFile(folder.path() / segment));
+            list += "#EXTINF:" + std::to_string(lengthMs / 1000) + ",\n" + segment + '\n';
+        }
+        origin.addFile(name + ".m3u8", list);
     };
-    for (int64_t fromMs = 0; fromMs < 10'000; fromMs += 2000) add(pictures, fromMs, 2000);
-    for (int64_t fromMs = 0; fromMs < 10'000; fromMs += 1000) add(sound, fromMs, 1000);
-    origin.addFile("pictures.m3u8", pictures);
-    origin.addFile("sound.m3u8", sound);
     origin.addFile("a.m3u8",
                    "#EXTM3U\n#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID=\"a\",URI=\"sound.m3u8\"\n"
                    "#EXT-X-STREAM-INF:AUDIO=\"a\",BANDWIDTH=1\npictures.m3u8\n");
-    for (const int next : {0, 104}) {
-        SCOPED_TRACE(next);
+    const struct {
+        int next;
+        int64_t picturesEndMs, soundEndMs;  // a server's lists may be of different ages
+    } cases[] = {{0, 10'000, 10'000}, {104, 10'000, 10'000}, {0, 8000, 10'000}, {0, 10'000, 8000}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.next << ' ' << c.picturesEndMs << ' ' << c.soundEndMs);
+        addList("pictures", 2000, c.picturesEndMs);
+        addList("sound", 1000, c.soundEndMs);
         TestInput input;
-        input.context.nextSegment = next;
+        input.context.nextSegment = c.next;
         ASSERT_EQ(input.open(origin.url("/file/a.m3u8")), 0);
         std::optional<int64_t> firstDts[2];
         for (PacketPtr packet = makePacket(); !firstDts[0] || !firstDts[1]; av_packet_unref(packet.get())) {

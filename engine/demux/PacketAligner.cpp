@@ -43,7 +43,7 @@ void PacketAligner::align(int32_t leading, int64_t timeMs) {
                           [&](const PacketPtr& other) { return other->dts + other->duration < dts; });
             mBeginMs.fill(dts);
         }
-        if (isLeading || dts > timeMs + kMaxReadAheadMs || mReadAhead.size() >= kMostReadAhead) return;
+        if (isLeading || dts - kMaxReadAheadMs > timeMs || mReadAhead.size() >= kMostReadAhead) return;
     }
 }
 
