@@ -296,9 +296,16 @@ void OrvaneImpl::updateSVCParams(bool enable, int32_t discardMaxTemporalIdOffset
 
 // ---- Playing
 
+// For calls of the host's only: a player that is opened again comes before no other in its window.
+void OrvaneImpl::setTurnedTo(int64_t timeNs) {
+    std::lock_guard lock(mPlayer.windowMutex);
+    mPlayer.videoRender().setTurnedTo(mPlayer.state.videoRenderOff ? 0 : timeNs);
+}
+
 bool OrvaneImpl::play() {
     LOG_CALL("");
-    post([this, timeMs = TesselTime::currentTimeMs()] {
+    post([this, timeMs = TesselTime::currentTimeMs(), calledNs = TesselTime::nowNs()] {
+        setTurnedTo(calledNs);
         if (!mSwitcher.resumeWithSwitch()) mControl.play(timeMs);
     });
     return true;
@@ -316,6 +323,7 @@ void OrvaneImpl::stop() {
     post([this] {
         --mPlayer.pendingStops;
         mControl.stop("stop");
+        setTurnedTo(0);
     });
 }
 
@@ -326,6 +334,7 @@ void OrvaneImpl::destroy() {
     post([this] {
         --mPlayer.pendingStops;
         mControl.destroy("destroy");
+        setTurnedTo(0);
     });
 }
 
@@ -410,18 +419,20 @@ void OrvaneImpl::enableVideoFrameObserver(bool enable, const OrvanePixelFormat& 
                                           const OrvaneVideoBufferType& bufferType) {
     LOG_CALL(", enable: %d, pixelFormat: %s, bufferType: %s", enable, pixelFormatName(pixelFormat),
              videoBufferTypeName(bufferType));
-    run([=, this] {
+    run([=, this, calledNs = TesselTime::nowNs()] {
         std::lock_guard lock(mPlayer.windowMutex);
         // As all notices, pictures go to whichever observer is set then.
         mPlayer.videoRender().enableVideoFrameObserver(
             mPlayer.hostObserver.current() ? mPlayer.observer : nullptr, enable, pixelFormat, bufferType);
+        setTurnedTo(calledNs);
     });
 }
 
 void OrvaneImpl::enableVideoRender(bool enableVideo) {
     LOG_CALL(", enableVideo: %d", enableVideo);
-    run([this, enableVideo] {
+    run([this, enableVideo, calledNs = TesselTime::nowNs()] {
         mPlayer.state.videoRenderOff = !enableVideo;
+        setTurnedTo(calledNs);
         mPlayer.lockReport()->player.radioMode = !enableVideo;
         mPlayer.applyRadioMode();
     });

@@ -120,6 +120,7 @@ private:
     void init();
     void logComponents();
     void afterInit();
+    void setTurnedTo(int64_t timeNs);
     bool waitForInit();  // before a direct call touches the components; false when they go
 
     // See PlayerThread for the difference.

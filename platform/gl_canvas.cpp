@@ -101,6 +101,21 @@ auto runApart(Work work) {
     return task->get_future();
 }
 
+// The players', which override_redirect tells from the host's windows: it says nothing below the root.
+void hideCanvases(const X11Window& host, Window except) {
+    Window root, parent, *children = nullptr;
+    unsigned count = 0;
+    XQueryTree(host.display(), host.id(), &root, &parent, &children, &count);
+    for (unsigned i = 0; i < count; ++i) {
+        XWindowAttributes child;
+        if (children[i] != except && XGetWindowAttributes(host.display(), children[i], &child) &&
+            child.override_redirect)
+            XUnmapWindow(host.display(), children[i]);
+    }
+    if (children) XFree(children);
+    XSync(host.display(), False);
+}
+
 class Canvas final : public GlCanvas {
 public:
     explicit Canvas(const X11Window& host) : mHost(host), mDisplay(host.display()) {}
@@ -145,15 +160,21 @@ public:
         return mHost.errorCount() == errorsBefore;
     }
 
-    bool show(const Picture& picture, const Place& place, bool isFirst) override {
+    void comeIntoSight() override {
+        const BrokenPipeGuard guard;
+        const LibraryCall call;
+        if (!call) return;
+        fitHost();
+        // With none, what is seen there stays until the picture comes.
+        XSetWindowBackgroundPixmap(mDisplay, mWindow, None);
+        XMapWindow(mDisplay, mWindow);
+        hideCanvases(mHost, mWindow);
+    }
+
+    bool show(const Picture& picture, const Place& place) override {
         const EglCall call;
         if (!call) return true;
-        if (mSize != mHost.size()) {
-            mSize = mHost.size();
-            XResizeWindow(mDisplay, mWindow, mSize.width, mSize.height);
-            XSync(mDisplay, False);
-        }
-        if (isFirst) comeForward();
+        fitHost();
         return makeCurrent() && draw(picture, place);
     }
 
@@ -194,23 +215,10 @@ private:
         XSync(mDisplay, False);
     }
 
-    // Of the players' canvases only, which override_redirect tells: it says nothing below the root.
-    void comeForward() {
-        Window root, parent, *siblings = nullptr;
-        unsigned count = 0;
-        XQueryTree(mDisplay, mHost.id(), &root, &parent, &siblings, &count);
-        XWindowChanges place{};
-        place.sibling = mWindow;
-        place.stack_mode = Above;
-        for (unsigned i = 0; i < count; ++i) {
-            XWindowAttributes sibling;
-            if (XGetWindowAttributes(mDisplay, siblings[i], &sibling) && sibling.override_redirect)
-                place.sibling = siblings[i];
-        }
-        if (siblings) XFree(siblings);
-        if (place.sibling != mWindow) XConfigureWindow(mDisplay, mWindow, CWSibling | CWStackMode, &place);
-        XSetWindowBackgroundPixmap(mDisplay, mWindow, None);
-        XMapWindow(mDisplay, mWindow);
+    void fitHost() {
+        if (mSize == mHost.size()) return;
+        mSize = mHost.size();
+        XResizeWindow(mDisplay, mWindow, mSize.width, mSize.height);
         XSync(mDisplay, False);
     }
 
@@ -376,6 +384,12 @@ void GlCanvas::warmUp() {
 }
 
 bool GlCanvas::isReady() { return isDriverReady; }
+
+void GlCanvas::clearSight(const X11Window& window) {
+    const BrokenPipeGuard guard;
+    const LibraryCall call;
+    if (call) hideCanvases(window, None);
+}
 
 std::unique_ptr<GlCanvas> GlCanvas::create(const X11Window& window) {
     if (!isReady() || !mayUseCard()) return nullptr;

@@ -38,9 +38,11 @@ public:
 
     virtual ~GlCanvas() = default;  // the host's window is bare then
 
-    // With black around it, and in front of other players' when it is a play's first. False when the card or
-    // its driver fails; draw in another way then.
-    virtual bool show(const Picture& picture, const Place& place, bool isFirst) = 0;
+    // Before a play's first picture, and after those of other players: it takes the place of their canvases.
+    virtual void comeIntoSight() = 0;
+    static void clearSight(const X11Window& window);  // for what is drawn into the window itself
+    // With black around it. False when the card or its driver fails; draw in another way then.
+    virtual bool show(const Picture& picture, const Place& place) = 0;
     // Until the next play the server draws the last one again where the window is uncovered.
     virtual void keepPicture() = 0;
 };

@@ -77,6 +77,10 @@ void TesselVideoRender::enableVideoFrameObserver(std::shared_ptr<OrvaneObserver>
     prepareWindow();
 }
 
+void TesselVideoRender::setTurnedTo(int64_t timeNs) {
+    mWindows->host.setTurnedTo(mWindows->receiver ? 0 : timeNs);
+}
+
 bool TesselVideoRender::prepareWindow() {
     Windows& windows = *mWindows;
     if (!windows.receiver) {

@@ -38,6 +38,9 @@ public:
     void enableVideoFrameObserver(std::shared_ptr<orvane::OrvaneObserver> observer, bool enable,
                                   orvane::OrvanePixelFormat pixelFormat,
                                   orvane::OrvaneVideoBufferType bufferType);
+    // The host's window shows the player to which the host has turned last, at this time of
+    // TesselTime::nowNs(). 0 tells that it has turned away, as it has where the observer gets the frames.
+    void setTurnedTo(int64_t timeNs);
     // Before every start of the media player: gives it the observer's or else the host's window. False when
     // there is neither.
     bool prepareWindow();

@@ -164,7 +164,7 @@ TEST_F(Play, GivesItsPicturesToTheWindowOrToTheObserverWheneverTheHostWants) {
     release();
 }
 
-TEST_F(Play, IsInSightBeforeOtherPlayersThatHaveStoppedInItsWindow) {
+TEST_F(Play, IsInSightWhileTheHostHasTurnedToNoOtherPlayerInItsWindow) {
     release();
     config.retryIntervalTimeMs = 60000;  // a stall is to end by itself
     const auto playIn = [this](const test::TestWindow& window, const test::LiveOrigin& from,
@@ -180,30 +180,71 @@ TEST_F(Play, IsInSightBeforeOtherPlayersThatHaveStoppedInItsWindow) {
         made->play();
         return made;
     };
-    for (const bool isPaused : {true, false}) {
-        SCOPED_TRACE(isPaused);
+    Orvane *first = nullptr, *second = nullptr;
+    std::shared_ptr<Journal> firsts, seconds;
+    const auto pause = [](Orvane* player, Journal& journal) {
+        player->pause();
+        ASSERT_TRUE(journal.await({"Paused"}));
+    };
+    const auto stop = [](Orvane* player, Journal& journal) {
+        player->stop();
+        ASSERT_TRUE(journal.await({"event play_stop"}));  // its engine is gone
+    };
+    // What happens before the second player's first picture, and then. One is left that plays.
+    const struct {
+        const char* name;
+        std::function<void()> before, then;
+    } cases[] = {
+        {"goes on after a pause, and the other one has stopped", [&] { pause(first, *firsts); },
+         [&] {
+             stop(second, *seconds);
+             first->play();
+         }},
+        {"goes on after a pause", [&] { pause(first, *firsts); },
+         [&] {
+             first->play();
+             ASSERT_TRUE(firsts->await({"Playing", "due picture"}));
+             pause(second, *seconds);
+         }},
+        {"is wanted again after sound only", [&] { first->enableVideoRender(false); },
+         [&] {
+             first->enableVideoRender(true);
+             ASSERT_TRUE(firsts->await({"due picture"}));
+             pause(second, *seconds);
+         }},
+        {"plays on when the other one has stopped", [] {}, [&] { stop(second, *seconds); }},
+        {"plays on when the other one has sound only", [] {}, [&] { second->enableVideoRender(false); }},
+        {"is the second, and the first has gone on after a stall",
+         [&] {
+             origin.setPace(0);
+             ASSERT_TRUE(firsts->await({"stall start"}));
+         },
+         [&] {
+             origin.setPace(1);
+             ASSERT_TRUE(firsts->await({"stall end", "due picture"}));
+             stop(first, *firsts);
+         }},
+        {"is the second, and the first has been opened again", [] {},
+         [&] {
+             origin.dropClients();
+             ASSERT_TRUE(firsts->await({"video true", "Preparing", "due picture"}));
+             pause(first, *firsts);
+         }},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
         test::TestWindow window(320, 180);
         test::LiveOrigin secondOrigin({.joinAfterMs = 1500});
-        const auto firsts = std::make_shared<Journal>(), seconds = std::make_shared<Journal>();
-        Orvane* first = playIn(window, origin, firsts);
+        first = playIn(window, origin, firsts = std::make_shared<Journal>());
         ASSERT_TRUE(window.waitForPicture());
-        isPaused ? first->pause() : origin.setPace(0);
-        ASSERT_TRUE(firsts->await({isPaused ? "Paused" : "stall start"}));
-        Orvane* second = playIn(window, secondOrigin, seconds);
+        c.before();
+        second = playIn(window, secondOrigin, seconds = std::make_shared<Journal>());
         ASSERT_TRUE(seconds->await({"video true"}));
-
-        // The host goes back to the first, or leaves it for the second while it goes on by itself.
-        if (isPaused) {
-            second->stop();
-            ASSERT_TRUE(seconds->await({"event play_stop"}));  // its engine is gone
-            first->play();
-        } else {
-            origin.setPace(1);
-            ASSERT_TRUE(firsts->await({"stall end", "due picture"}));
-            first->stop();
-            ASSERT_TRUE(firsts->await({"event play_stop"}));
+        c.then();
+        for (int i = 0; i < 3; ++i) {  // a paused one may have had a picture on its way
+            ASSERT_TRUE(
+                window.waitFor([last = window.screenshot()](const auto& shot) { return shot != last; }));
         }
-        EXPECT_TRUE(window.waitFor([last = window.screenshot()](const auto& shot) { return shot != last; }));
         Orvane::release(first);
         Orvane::release(second);
         EXPECT_TRUE(firsts->await({"deleted"}));

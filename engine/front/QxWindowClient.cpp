@@ -34,6 +34,10 @@ void QxWindowClient::unbindPlayer() const {
     if (isValid()) window()->removeConsumer(0);
 }
 
+void QxWindowClient::setTurnedTo(int64_t timeNs) const {
+    if (isValid()) window()->setTurnedTo(timeNs);
+}
+
 bool QxWindowClient::operator==(const QxWindowClient& other) const {
     if (!mWindow || !other.mWindow) return mWindow == other.mWindow;
     return window()->equals(AVWindow::Ref(other.window()));

@@ -1,6 +1,8 @@
 // Where a player's pictures go: into a window of the host, or to a function. Any thread may call.
 #pragma once
 
+#include <cstdint>
+
 #include "engine/player/QxFrameCallback.h"
 #include "platform/export.h"
 #include "runtime/kit/RefPtr.h"
@@ -30,6 +32,10 @@ public:
     void bindPlayer(const com::zq::plinthkit::RefPtr<QxFlexPlayer>& player,
                     BindMode mode = BindMode::kExclusive) const;
     void unbindPlayer() const;
+
+    // Players may have a client each for one window, which shows that to which the host has turned last: when
+    // it made the client, or at this time of av_gettime_ns(). 0 tells that it has turned away.
+    void setTurnedTo(int64_t timeNs) const;
 
     bool operator==(const QxWindowClient& other) const;
 

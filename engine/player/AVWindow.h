@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "engine/player/QxFrameCallback.h"
+#include "engine/player/WindowShare.h"
 #include "platform/mutex.h"
 #include "runtime/engine/Strong.h"
 #include "runtime/kit/RefPtr.h"
@@ -36,6 +37,7 @@ public:
     virtual void restartPlay(int32_t id);     // and goes on
     bool isConsumer(int32_t id) const;        // also when it has been signalled
     int32_t getConsumerId() const { return mConsumerId; }
+    virtual void setTurnedTo(int64_t /*timeNs*/) {}  // see WindowShare
 
     // Runs the function if that player may draw now.
     template <class Function>
@@ -131,8 +133,10 @@ public:
     bool isValid() const override { return mHandle || (mUserData && mCallback); }
     bool equals(const Ref& other) const override;
     void reset() override;
+    void setTurnedTo(int64_t timeNs) override { mShare->setTurnedTo(timeNs); }
 
     void* handle() const { return mHandle; }
+    const std::shared_ptr<WindowShare>& share() const { return mShare; }
     void deliver(const nimbrel::qxplayer::QxVideoFrame& frame);  // to the callback, while there is one
 
     // The one for all players that draw into this window in turn, so that the last picture of one stands
@@ -151,11 +155,16 @@ private:
     }
 
     ShellWindow(Kind kind, void* handle, int32_t width, int32_t height)
-        : AVWindow(kind), mHandle(handle), mWidth(width), mHeight(height) {}
+        : AVWindow(kind),
+          mHandle(handle),
+          mWidth(width),
+          mHeight(height),
+          mShare(std::make_shared<WindowShare>(handle)) {}
 
     void* const mHandle;
     const int32_t mWidth, mHeight;
-    Strong<AVRender> mRender;  // guarded by mDrawMutex
+    const std::shared_ptr<WindowShare> mShare;  // a render may outlive the window
+    Strong<AVRender> mRender;                   // guarded by mDrawMutex
     // Cleared under mDrawMutex.
     std::atomic<void*> mUserData{nullptr};
     std::atomic<nimbrel::qxplayer::VideoFrameCallback> mCallback{nullptr};

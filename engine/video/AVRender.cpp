@@ -10,7 +10,9 @@ Strong<AVRender> createRender(RenderType desired, const AVWindow::Ref& window) {
         const bool native = shell->kind() == AVWindow::kNative;
         if (desired == RenderType::kAccelerated ||
             desired == (native ? RenderType::kWindow : RenderType::kRgba)) {
-            if (native) return shell->sharedRender([&] { return makeStrong<WindowRender>(shell->handle()); });
+            if (native)
+                return shell->sharedRender(
+                    [&] { return makeStrong<WindowRender>(shell->handle(), shell->share()); });
             return makeStrong<AVRgbaOutputRender>(shell);
         }
     }

@@ -55,7 +55,7 @@ using nimbrel::qxplayer::QxVideoFrame;
 using test::Color;
 using test::TestWindow;
 
-constexpr Color kBlack{0, 0, 0}, kOrange{220, 120, 30};
+constexpr Color kBlack{0, 0, 0}, kOrange{220, 120, 30}, kBlue{20, 40, 220};
 
 // One colour in different codings. With the wrong matrix or range it comes out more than 8 steps off.
 const struct Coding {
@@ -113,6 +113,11 @@ FramePtr orangePicture(const Coding& coding = kCodings[1]) {
         }
     }
     return picture;
+}
+
+FramePtr blackPicture(int width = 320, int height = 180) {
+    return orangePicture(
+        {"", AV_PIX_FMT_YUV420P, AVCOL_SPC_BT709, AVCOL_RANGE_MPEG, width, height, {16, 128, 128}});
 }
 
 void draw(AVRender& render, const AVFrame& picture) {
@@ -227,31 +232,55 @@ TEST_P(WindowRender, LeavesItsLastPictureToTheNextPlayerAndToTheHost) {
     EXPECT_TRUE(window.screenshot().isUniform());
 }
 
-TEST_P(WindowRender, DrawsBehindTheHostsControlsAndInFrontOfOtherPlayers) {
-    constexpr Color kBlue{20, 40, 220};
+TEST_P(WindowRender, DrawsBehindTheHostsControlsAndInPlaceOfOtherPlayers) {
     TestWindow window(320, 180);
     window.addControl(10, 10, 20, kBlue);
-    const auto before = openRender(window), render = openRender(window);
-    const FramePtr black =
-        orangePicture({"", AV_PIX_FMT_YUV420P, AVCOL_SPC_BT709, AVCOL_RANGE_MPEG, 320, 180, {16, 128, 128}});
+    const AVWindow::Ref older = claim(window), newer = claim(window);
+    const auto before = openRender(older), render = openRender(newer);
+    const FramePtr black = blackPicture(), orange = orangePicture();
     draw(*before, *black);
-    draw(*render, *orangePicture());
+    draw(*render, *orange);
     EXPECT_TRUE(shows(window, 160, 90, kOrange));
-    EXPECT_TRUE(before->open());  // it plays again
+    EXPECT_TRUE(before->open());  // after an error
+    draw(*before, *black);
+    window.resize(400, 225);
+    for (AVRender* paused : {render.get(), before.get()}) {
+        awaitRedraw(*paused);
+        draw(*paused, paused == before.get() ? *black : *orange);
+    }
+    EXPECT_TRUE(window.screenshot().at(160, 90).isNear(kOrange, 5));
+
+    older->setTurnedTo(av_gettime_ns());  // it plays again
     EXPECT_TRUE(window.screenshot().at(160, 90).isNear(kOrange, 5));
     draw(*before, *black);
     EXPECT_TRUE(shows(window, 160, 90, kBlack));
     EXPECT_TRUE(shows(window, 20, 20, kBlue));
+    older->setTurnedTo(0);
+    draw(*render, *orange);
+    EXPECT_TRUE(shows(window, 160, 90, kOrange));
+    newer->removeConsumer(0);
+    EXPECT_TRUE(window.screenshot().at(160, 90).isNear(kOrange, 5));
+    EXPECT_TRUE(before->needsRedraw());
+    draw(*before, *black);
+    EXPECT_TRUE(shows(window, 160, 90, kBlack));
 }
 
 TEST_P(WindowRender, DrawsWhatIsTooLargeForTheCard) {
     const TestWindow window(320, 180);
-    const auto render = openRender(window);
+    const AVWindow::Ref older = claim(window);
+    const auto kept = openRender(older), render = openRender(window);
+    draw(*kept, *orangePicture());
     draw(*render, *orangePicture());
-    draw(*render,
-         *orangePicture(
-             {"", AV_PIX_FMT_YUV420P, AVCOL_SPC_BT709, AVCOL_RANGE_MPEG, 40000, 16, {16, 128, 128}}));
+    kept->endPlay();
+    draw(*render, *blackPicture(40000, 16));
     EXPECT_TRUE(shows(window, 160, 90, kBlack));
+    draw(*render, *orangePicture());
+    EXPECT_TRUE(shows(window, 160, 90, kOrange));
+
+    older->setTurnedTo(av_gettime_ns());
+    draw(*kept, *blackPicture());
+    EXPECT_TRUE(shows(window, 160, 90, kBlack));
+    older->setTurnedTo(0);
     draw(*render, *orangePicture());
     EXPECT_TRUE(shows(window, 160, 90, kOrange));
 }
@@ -423,28 +452,27 @@ TEST_P(WindowRender, DoesWithoutADriverThatIsStuck) {
 TEST(WindowRenderOnCard, LeavesThePicturesToTheProcessorUntilItsDriverIsLoaded) {
     setenv("ORVANE_CANVAS", "gl", 1);
     const TestWindow window(320, 180);
-    const auto hasCanvasOfCard = [&] {
-        Display* display = XOpenDisplay(nullptr);
-        Window root, parent, *children = nullptr;
-        unsigned count = 0;
-        XQueryTree(display, reinterpret_cast<Window>(window.handle()), &root, &parent, &children, &count);
-        if (children) XFree(children);
-        XCloseDisplay(display);
-        return count > 0;
-    };
     isDriverHeldUp = true;
     platform::GlCanvas::warmUp();
-    const auto render = createRender(RenderType::kAccelerated, claim(window));
-    ASSERT_TRUE(render->open());
+    const AVWindow::Ref older = claim(window), newer = claim(window);
+    const auto before = createRender(RenderType::kAccelerated, older);
+    const auto render = createRender(RenderType::kAccelerated, newer);
+    ASSERT_TRUE(before->open() && render->open());
+    draw(*before, *blackPicture());
     draw(*render, *orangePicture());
     EXPECT_TRUE(shows(window, 160, 90, kOrange));
-    EXPECT_FALSE(hasCanvasOfCard());
+    EXPECT_FALSE(window.hasChildren());
     isDriverHeldUp = false;
     isDriverHeldUp.notify_all();
-    EXPECT_TRUE(window.waitFor([&](const test::Screenshot& shot) {
-        draw(*render, *orangePicture());
-        return hasCanvasOfCard() && shot.at(160, 90).isNear(kOrange, 5);
+    // The newer player is paused meanwhile.
+    EXPECT_TRUE(window.waitFor([&](const test::Screenshot&) {
+        draw(*before, *blackPicture());
+        return window.hasChildren();
     }));
+    EXPECT_TRUE(window.screenshot().at(160, 90).isNear(kOrange, 5));
+    draw(*render, *orangePicture());
+    draw(*before, *blackPicture());
+    EXPECT_TRUE(window.screenshot().at(160, 90).isNear(kOrange, 5));
 }
 
 // A host may close its connection and leave EGL's display for it open. The next connection, which is a

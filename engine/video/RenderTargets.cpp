@@ -46,11 +46,6 @@ void RenderTargets::discard() {
     for (Target& target : mTargets) target.isPrepared = false;
 }
 
-void RenderTargets::comeForward() {
-    for (const Target& target : mTargets)
-        if (isOwn(target)) target.render->open();
-}
-
 void RenderTargets::draw(Target& target, const AVFrame& picture) {
     const bool isPrepared = std::exchange(target.isPrepared, false);
     if (!isOwn(target)) return;

@@ -25,7 +25,6 @@ public:
     void prepare(const AVFrame& picture);
     void present(AVFrame& picture);  // takes over its content
     void discard();                  // what has been prepared won't be shown
-    void comeForward();              // before those of other players that have stopped in the same window
     void redrawIfNeeded();
     bool lackWindow() const;  // one that should show the pictures has never existed
 

@@ -13,7 +13,6 @@ constexpr char kLogFile[] = "video_outlet";
 
 constexpr int64_t kWindowPollMs = 100;  // while no picture comes
 constexpr int64_t kLongestWindowWaitMs = 3000;
-constexpr int64_t kClockErrorMs = 2;  // between two clocks, by rounding
 constexpr int64_t kFpsPeriodMs = 1000;
 constexpr int64_t kOffsetPeriodMs = 500;
 constexpr size_t kMaxOffsetsBytes = 256;
@@ -202,9 +201,6 @@ void VideoOutlet::play(AVBuffer& frame, RenderController& controller, RenderTarg
                mRun.isGapExcused);
 
     const int64_t dueMs = av_gettime_ms();
-    const int64_t pausedMs = dueMs - mRun.lastShownMs - (watchedMs() - mRun.lastWatchedMs);
-    // The host has gone back to this player. One that goes on after a stall may have been left for another.
-    if (pausedMs > kClockErrorMs) targets.comeForward();
     reportSize(frame);
     deliverTimedPacks(&frame);
     deliverFrameToHost(&frame);

@@ -81,7 +81,7 @@ void WindowRender::replaceCard() {
     const bool hasPicture = attachCanvas() && mPicture->data[0] && prepareCanvas(*mPicture);
     mCard.reset();
     av_frame_unref(mPicture.get());
-    if (hasPicture) mCanvas->present();
+    if (hasPicture) mShare->drawIfInSight([&] { mCanvas->present(); });
 }
 
 void WindowRender::giveUpCard() {
@@ -94,6 +94,7 @@ void WindowRender::leaveWindow() {
     std::lock_guard lock(mMutex);
     if (mCard) replaceCard();
     detach();
+    mShare->leave();
 }
 
 void WindowRender::prepare(const AVFrame& picture) {
@@ -126,7 +127,7 @@ bool WindowRender::showWithCard() {
     }
     const auto [x, y, width, height] =
         fitInto(*mPicture, mHostWindow.size().width, mHostWindow.size().height);
-    return mCard->show(picture, {x, y, width, height}, std::exchange(mIsFirst, false));
+    return mCard->show(picture, {x, y, width, height});
 }
 
 bool WindowRender::prepareCanvas(const AVFrame& picture) {
@@ -143,13 +144,19 @@ void WindowRender::present() {
     mNeedsRedraw = mHostWindow.update();  // since it was prepared
     // A driver may wait for ever to show something in a window that has gone.
     if (!mHostWindow.exists()) return detach();
-    if (mCanvas) return mCanvas->present();
-    if (!showWithCard()) giveUpCard();
+    const bool isInSight = mShare->draw([&](bool isNew) {
+        isNew |= std::exchange(mIsFirst, false);
+        if (isNew) mCard ? mCard->comeIntoSight() : platform::GlCanvas::clearSight(mHostWindow);
+        if (mCanvas) mCanvas->present();
+    });
+    // No other player waits for the driver.
+    if (isInSight && mCard && !showWithCard()) giveUpCard();
 }
 
 bool WindowRender::needsRedraw() {
     std::lock_guard lock(mMutex);
-    return mNeedsRedraw |= mHostWindow.update();
+    mNeedsRedraw |= mHostWindow.update();
+    return mNeedsRedraw || mShare->isFree();
 }
 
 bool WindowRender::awaitsWindow() const {

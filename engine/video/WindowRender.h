@@ -12,7 +12,8 @@ namespace com::zq::qxm::player {
 // the cost, and the picture is converted straight into memory that the server shares.
 class WindowRender final : public AVRender {
 public:
-    explicit WindowRender(void* window) : mHostWindow(window) {}
+    WindowRender(void* window, std::shared_ptr<WindowShare> share)
+        : mShare(std::move(share)), mHostWindow(window) {}
     ~WindowRender() override { leaveWindow(); }
 
     // Fails without a display. A window that is gone, or isn't there yet, is no failure: it is drawn into
@@ -40,6 +41,7 @@ private:
     bool prepareCanvas(const AVFrame& picture);
 
     mutable platform::Mutex mMutex;  // players that follow each other in the window have threads of their own
+    const std::shared_ptr<WindowShare> mShare;
     platform::X11Window mHostWindow;
     PictureConverter mConverter;
     bool mPrepared = false;

@@ -1,0 +1,37 @@
+#include "engine/player/WindowShare.h"
+
+#include <algorithm>
+#include <map>
+
+namespace com::zq::qxm::player {
+
+void WindowShare::setTurnedTo(int64_t timeNs) {
+    std::lock_guard lock(mWindow->mutex);
+    mTurnedToNs = timeNs == 0 ? 0 : std::max(mTurnedToNs, timeNs);  // a new window counts as a call, too
+    if (mWindow->player == this) mWindow->turnedToNs = mTurnedToNs;
+}
+
+bool WindowShare::isFree() const {
+    std::lock_guard lock(mWindow->mutex);
+    return !mWindow->player;
+}
+
+void WindowShare::leave() {
+    std::lock_guard lock(mWindow->mutex);
+    if (mWindow->player != this) return;
+    mWindow->player = nullptr;
+    mWindow->turnedToNs = 0;
+}
+
+std::shared_ptr<WindowShare::Window> WindowShare::windowOf(const void* window) {
+    static std::mutex mutex;
+    // Never deleted, for players still draw while the process ends.
+    static auto& windows = *new std::map<const void*, std::weak_ptr<Window>>;
+    std::lock_guard lock(mutex);
+    std::erase_if(windows, [](const auto& entry) { return entry.second.expired(); });
+    std::shared_ptr<Window> shared = windows[window].lock();
+    if (!shared) windows[window] = shared = std::make_shared<Window>();
+    return shared;
+}
+
+}  // namespace com::zq::qxm::player
