@@ -46,10 +46,6 @@ public:
         if (mConsumerId == id) draw();
     }
 
-    // Tells an id that never was a window's from a window that the host has destroyed.
-    void noteFound() { mWasFound = true; }
-    bool wasFound() const { return mWasFound; }
-
     // The windows that are drawn into: this one, or the members of a set.
     virtual std::vector<Ref> members() { return {Ref(this)}; }
 
@@ -64,7 +60,6 @@ private:
     const Kind mKind;
     const int32_t mWid;
     std::atomic<int32_t> mConsumerId;  // negated once signalled
-    std::atomic<bool> mWasFound{false};
 };
 
 class AVMultiWindow final : public AVWindow {

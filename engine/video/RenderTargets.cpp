@@ -64,8 +64,7 @@ void RenderTargets::redrawIfNeeded() {
 
 bool RenderTargets::lackWindow() const {
     return std::ranges::any_of(mTargets, [this](const Target& target) {
-        if (!target.render->awaitsWindow()) target.window->noteFound();
-        return isOwn(target) && !target.window->wasFound();
+        return isOwn(target) && target.render->awaitsWindow();
     });
 }
 
