@@ -70,10 +70,7 @@ void Recovery::onError(int64_t code, int64_t detail) {
     if (mPlayer.opensOtherStreamNext()) return mPlayer.retry->onError(error);
     if (avoidCodec(code)) return;
     considerOrigin(code);
-    if (!mPlayer.play.backupToOrigin && mSwitcher.isSupportSwitchMainAndBackup() &&
-        maySwitchLineInThisFormat() && tryOtherLine("onError")) {
-        return;
-    }
+    if (mayLeaveLine() && tryOtherLine("onError")) return;
     if (hasNextAddress) return onRetryNextPlayURL();
     mPlayer.retry->onError(error);
 }
@@ -157,6 +154,11 @@ bool Recovery::maySwitchLineInThisFormat() {
     return isEnabled;
 }
 
+bool Recovery::mayLeaveLine() {
+    return !mPlayer.play.backupToOrigin && mSwitcher.isSupportSwitchMainAndBackup() &&
+           maySwitchLineInThisFormat();
+}
+
 // The first failure takes the other line at once. If that one fails too before it has played for a while, the
 // retry processor sets the pace and the limit, and its retries take the lines in turn.
 bool Recovery::tryOtherLine(const char* callApi) {
@@ -179,9 +181,12 @@ void Recovery::retry(const char* callApi, OrvaneSessionReason reason) {
 }
 
 void Recovery::onRetryResetPlayer(bool rightNow) {
-    // A stall in which the server has brought nothing for as long as an open may take.
-    if (!rightNow && !mPlayer.session.failed && !mPlayer.session.showedFirstFrame)
+    // A stall in which the server has brought nothing for as long as an open may take. A playlist may stand
+    // still on this line alone.
+    if (!rightNow && !mPlayer.session.failed && !mPlayer.session.showedFirstFrame) {
         mPlayer.config->getDNS().passOverServer(hasReachedServer());
+        if (mayLeaveLine() && tryOtherLine("onRetryResetPlayer")) return;
+    }
     retry("onRetryResetPlayer", kReasonRetryReset);
 }
 

@@ -28,6 +28,7 @@ private:
     bool avoidCodec(int64_t code);
     void considerOrigin(int64_t code);
     bool maySwitchLineInThisFormat();
+    bool mayLeaveLine();
     bool tryOtherLine(const char* callApi);
     void retry(const char* callApi, OrvaneSessionReason reason);
 

@@ -473,6 +473,15 @@ TEST_F(Recover, GivesUpAServerThatStaysSilent) {
     EXPECT_TRUE(await({"stall start", "Stopped", "Preparing", kGivenUp, "Error"}));
 }
 
+TEST_F(Recover, LeavesALineThatStaysSilentInAStall) {
+    config.networkTimeoutMs = 60000;
+    playDescription(describe({"hd"}));
+    ASSERT_TRUE(await({"video true"}));
+    origin.setAnswer("/main", {.raw = "HTTP/1.1 200 OK\r\n\r\n", .staysOpen = true});
+    origin.silenceClients();
+    EXPECT_TRUE(await({"line 1", "video false"}));
+}
+
 TEST_F(Recover, GivesUpAServerThatFallsSilentAfterEachFirstPicture) {
     config.stallRetryTimeout = 1500;
     config.networkTimeoutMs = 60000;
