@@ -408,6 +408,13 @@ TEST_F(TimeShift, GoesOnAtOnceWhereSegmentsAreCountedApart) {
     }
 }
 
+TEST_F(TimeShift, LeavesALineWhosePlaylistStandsStill) {
+    origin.addFile("main_hd.m3u8", list(100, 2, ""));
+    origin.addFile("backup_hd.m3u8", list(100, 5, ""));
+    playDescription(describeLists({"hd"}));
+    EXPECT_TRUE(await({"video true", "line 1", "video false"}));
+}
+
 TEST_F(TimeShift, LosesNothingOfARecordingInAnOutage) {
     journal->on("error -201", [this](Orvane*) { origin.clearAnswers(); });
     for (const bool isSoundApart : {false, true}) {

@@ -79,7 +79,7 @@ void HlsDemuxer::lookTwice() {
     if (next == 0 || main.isFinished) return;
     if (mContext.playlistEnd == 0 && !main.reaches(next)) {
         if (Playlist later = main.askAgain(mContext); later.reaches(next)) main = std::move(later);
-    } else if (mContext.playlistEnd == next) {
+    } else if (mContext.playlistEnd == next && !main.goesOnFrom(next)) {
         // All of another one was played, and it has stood still since. So may this one.
         const int64_t end = main.endNumber();
         while (!main.isFinished && main.endNumber() == end && !mContext.interrupter.isSet())

@@ -299,10 +299,11 @@ TEST(HlsDemuxer, PlaysNoSegmentOfAPlaylistTwice) {
         size_t ended, live;  // pictures
     } cases[] =
         {
-            {0, 0, 200, 200},    {100, 0, 200, 200}, {103, 0, 50, 100},
-            {104, 0, 0, 50},     {50, 0, 200, 200},  {5000, 0, 200, 200},  // the publisher has started anew
-            {104, 104, 0, 0},    {7, 7, 0, 0},       {7, 9, 100, 200},
-            {104, 107, 150, 200}  // it was still growing
+            {0, 0, 200, 200},     {100, 0, 200, 200}, {103, 0, 50, 100},
+            {104, 0, 0, 50},      {50, 0, 200, 200},  {5000, 0, 200, 200},  // the publisher has started anew
+            {104, 104, 0, 0},     {7, 7, 0, 0},       {7, 9, 100, 200},
+            {104, 107, 150, 200},  // it was still growing
+            {102, 102, 0, 150}     // it has stood still, and this one has gone on
         };
     for (const auto& c : cases) {
         for (const bool isLive : {false, true}) {

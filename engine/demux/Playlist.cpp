@@ -201,6 +201,12 @@ bool Playlist::reaches(int32_t number) const {
     return static_cast<int32_t>(number - endNumber()) <= std::min(kMostMissing, std::ssize(segments) - 1);
 }
 
+bool Playlist::goesOnFrom(int32_t number) const {
+    constexpr int32_t kMostInAStall = 30;
+    const auto more = static_cast<int32_t>(endNumber() - number);
+    return more > 0 && more <= kMostInAStall;
+}
+
 Playlist Playlist::askAgain(const InputContext& context) const {
     constexpr std::chrono::milliseconds kPause{1000};
     context.interrupter.sleepFor(kPause);
@@ -212,7 +218,8 @@ Playlist Playlist::askAgain(const InputContext& context) const {
 
 int64_t Playlist::countPlayed(const InputContext& context) const {
     const int64_t next = context.nextSegment, end = context.playlistEnd, size = std::ssize(segments);
-    if (end != 0)  // as much is left, but a live list is begun as usual
+    const bool takesOver = !isFinished && end == next && goesOnFrom(context.nextSegment);
+    if (end != 0 && !takesOver)  // as much is left, but a live list is begun as usual
         return isFinished ? std::clamp<int64_t>(size - static_cast<int32_t>(end - next), 0, size) : 0;
     if (next == 0 || !reaches(context.nextSegment)) return 0;
     return std::max<int64_t>(static_cast<int32_t>(next - firstNumber), 0);

@@ -51,6 +51,8 @@ struct Playlist {
     // Whether the segment with that number is the next at most. If not, the publisher has started again and
     // counts anew, or the list was cut on its way.
     bool reaches(int32_t number) const;
+    // Whether it seems to count like another one, which has stood still before that number, and has gone on.
+    bool goesOnFrom(int32_t number) const;
     // The same list, a little later. This one if it can't be had.
     Playlist askAgain(const InputContext& context) const;
     // How many segments from the first on were played, as the context tells.
