@@ -416,19 +416,35 @@ TEST_F(TimeShift, LeavesALineWhosePlaylistStandsStill) {
 }
 
 TEST_F(TimeShift, LosesNothingOfARecordingInAnOutage) {
-    journal->on("error -201", [this](Orvane*) { origin.clearAnswers(); });
-    for (const bool isSoundApart : {false, true}) {
-        SCOPED_TRACE(isSoundApart);
-        isSoundApart ? addListsApart("main_hd.m3u8", 5) : origin.addFile("main_hd.m3u8", list(0, 5));
-        for (const char* segment : {"2", "3", "4"}) failWith(404, std::string("/file/hls_ts/seg0") + segment);
+    const std::string begun = "HTTP/1.1 200 OK\r\nContent-Length: 1000000\r\n\r\n" +
+                              test::readFile(TEST_MEDIA_DIR "/hls_ts/seg01.ts").substr(0, 3000);
+    const struct {
+        const char* name;
+        test::LiveOrigin::Answer answer;
+        bool isSoundApart = false;
+    } cases[] = {
+        {"missing", {.status = 404}},
+        {"missing, with sound apart", {.status = 404}, true},
+        {"cut off", {.raw = begun}},
+        {"held up", {.raw = begun, .staysOpen = true}},
+    };
+    std::atomic<size_t> before = 0;
+    journal->on("stall start", [&](Orvane*) {
+        if (before == 0) before = origin.requests().size();
+        origin.clearAnswers();
+    });
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        c.isSoundApart ? addListsApart("main_hd.m3u8", 4) : origin.addFile("main_hd.m3u8", list(0, 4));
+        for (const char* segment : {"1", "2", "3"})
+            origin.setAnswer(std::string("/file/hls_ts/seg0") + segment, c.answer);
+        before = 0;
         playDescription(describeLists({"hd"}, {"main"}));
-        ASSERT_TRUE(await({"video true", kNotFound}));
-        const size_t before = origin.requests().size();
-        ASSERT_TRUE(await({"video false", kGivenUp}));
+        ASSERT_TRUE(await({"video true", "stall start", "video false", kGivenUp}));
         std::set<std::string> files;
-        for (const auto& request : origin.requests() | std::views::drop(before))
+        for (const auto& request : origin.requests() | std::views::drop(before.load()))
             if (request.target.ends_with(".ts")) files.insert(request.target.substr(strlen("/file/hls_ts/")));
-        EXPECT_THAT(files, ElementsAre("seg02.ts", "seg03.ts", "seg04.ts"));
+        EXPECT_THAT(files, ElementsAre("seg01.ts", "seg02.ts", "seg03.ts"));
         player->stop();
     }
 }

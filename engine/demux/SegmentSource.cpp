@@ -71,6 +71,7 @@ int64_t SegmentSource::readSome(std::span<uint8_t> out) {
         }
         const auto wanted = std::min<int64_t>(std::ssize(out), mPartBytesLeft);
         result = wanted > 0 ? mPart->read(out.first(wanted)) : 0;
+        if (result >= 0) notePlace(result);
         if (result > 0) {
             mPartBytesLeft -= result;
             mHasBegun = true;
@@ -79,6 +80,15 @@ int64_t SegmentSource::readSome(std::span<uint8_t> out) {
         mPart.reset();
     }
     return result;
+}
+
+// A segment begins to play when more of it comes than may end the one before. What can't be had now may be
+// there for a retry.
+void SegmentSource::notePlace(int64_t bytesRead) {
+    constexpr int64_t kMayEndAnother = 8 * 1024;
+    mPartBytesRead += bytesRead;
+    const bool hasBegun = mSegmentsOpened == 1 || bytesRead == 0 || mPartBytesRead > kMayEndAnother;
+    if (hasBegun && mIsCounted && mContext.onSegment) mContext.onSegment(static_cast<int32_t>(mNumber));
 }
 
 int32_t SegmentSource::seekTo(int64_t /*position*/) { return error::kInvalidData; }
@@ -117,10 +127,7 @@ int32_t SegmentSource::open(Playlist::Segment& segment) {
     // Segments of next to nothing would make us flood their server.
     if (++mSegmentsOpened > kMaxSegmentsAtOnce) mContext.interrupter.sleepFor(kLaterPause);
     ++mNumber;
-    const int32_t result = open(segment.media);
-    // What can't be had now may be there for a retry.
-    if (result == 0 && mIsCounted && mContext.onSegment) mContext.onSegment(static_cast<int32_t>(mNumber));
-    return result;
+    return open(segment.media);
 }
 
 int32_t SegmentSource::open(const Playlist::Part& part) {
@@ -137,6 +144,7 @@ int32_t SegmentSource::open(const Playlist::Part& part) {
         source = std::make_unique<DecryptingSource>(std::move(source), key, part.iv, end);
     }
     mPartBytesLeft = part.size >= 0 && !part.key ? part.size : INT64_MAX;
+    mPartBytesRead = 0;
     mPart = Mp4Source::isIn(*source) ? std::make_unique<BoxSource>(std::move(source)) : std::move(source);
     return 0;
 }

@@ -35,6 +35,7 @@ private:
     int64_t readSome(std::span<uint8_t> out) override;
     int32_t seekTo(int64_t position) override;
 
+    void notePlace(int64_t bytesRead);
     bool needsHeader(const Playlist::Segment& segment) const;
     int32_t findSegment(Playlist::Segment** segment);
     int32_t open(Playlist::Segment& segment);
@@ -51,7 +52,7 @@ private:
     std::shared_ptr<const Playlist::Part> mHeader;  // the last that was read
     bool mHasBegun = false;                         // to bring bytes, since it ended last
     std::unique_ptr<ByteSource> mPart;              // being read: a segment, or a header
-    int64_t mPartBytesLeft = 0;
+    int64_t mPartBytesLeft = 0, mPartBytesRead = 0;
     int mSegmentsOpened = 0;
 
     Clock::time_point mLoadedTime = Clock::now();
