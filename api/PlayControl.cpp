@@ -28,6 +28,8 @@ constexpr TesselOptionKey playlistOption(int32_t id, const char* name) {
 constexpr TesselOptionKey kSegment =
     playlistOption(com::zq::qxm::option::kPlaylistSegment, "kPlaylistSegment");
 constexpr TesselOptionKey kPlaylistEnd = playlistOption(com::zq::qxm::option::kPlaylistEnd, "kPlaylistEnd");
+constexpr TesselOptionKey kPlaylistAwaited =
+    playlistOption(com::zq::qxm::option::kPlaylistAwaited, "kPlaylistAwaited");
 
 void startNetworkTimeIfWanted() {
     const auto remote = TesselConfig::getGlobalCorvelConfig();
@@ -273,10 +275,14 @@ bool PlayControl::startEngine(bool callByUser, const PlayUrlBuilder::Request& re
     // What has been played isn't played again, unless the host has shifted the time since.
     const int32_t shiftSec = mPlayer.properties().getInt("SarnexKeySetTimeShift", 0);
     PlayState::PlaylistPlace& place = mPlayer.play.timeShiftPlace;
-    if (std::exchange(mPlayer.play.timeShiftSec, shiftSec) != shiftSec) place = {};
-    const bool isSameList = place.level == mPlayer.level() && place.resolution == mPlayer.resolution();
+    PlayState::PlaylistPlace& awaited = mPlayer.play.awaitedPlace;
+    if (std::exchange(mPlayer.play.timeShiftSec, shiftSec) != shiftSec) place = awaited = {};
+    const auto isThisList = [this](const PlayState::PlaylistPlace& of) {
+        return of.level == mPlayer.level() && of.resolution == mPlayer.resolution();
+    };
     options.setDirectIntOption(kSegment.key(), place.nextSegment);
-    options.setDirectIntOption(kPlaylistEnd.key(), isSameList ? 0 : place.playlistEnd);
+    options.setDirectIntOption(kPlaylistEnd.key(), isThisList(place) ? 0 : place.playlistEnd);
+    options.setDirectIntOption(kPlaylistAwaited.key(), isThisList(awaited) ? awaited.playlistEnd : 0);
 
     if (PlayerContext::globalMute) mPlayer.facts.play.mute = true;
     mPlayer.applyMute();
@@ -404,10 +410,13 @@ void PlayControl::doStop(bool callByUser, const char* callApi) {
 
 void PlayControl::takeLastWordsOfEngine() {
     const TesselMediaPlayer& engine = *mPlayer.mediaPlayer;
+    if (const int32_t end = engine.getIntOption(kPlaylistAwaited, 0); end != 0)
+        mPlayer.play.awaitedPlace = {mPlayer.level(), mPlayer.resolution(), 0, end};
     if (mPlayer.session.showedFirstFrame) {  // a failed attempt leaves the times of the last good one
         if (const int32_t end = engine.getIntOption(kPlaylistEnd, 0); end != 0)
             mPlayer.play.timeShiftPlace = {mPlayer.level(), mPlayer.resolution(),
                                            engine.getIntOption(kSegment, 0), end};
+        mPlayer.play.awaitedPlace = {};
         mPlayer.play.lastVideoRenderTimeMs =
             engine.getLongOption(MEDIA_PLAYER_OPTION_LAST_VIDEO_RENDER_TIME, -1);
         mPlayer.play.lastAudioRenderTimeMs =

@@ -142,6 +142,7 @@ struct PlayState {
     int64_t lastRenderDts = -1;
     int32_t timeShiftSec = 0;
     PlaylistPlace timeShiftPlace;       // up to which it was played
+    PlaylistPlace awaitedPlace;         // since then, of a list that has brought nothing yet
     int64_t lastVideoRenderTimeMs = 0;  // of the engine that was stopped last
     int64_t lastAudioRenderTimeMs = 0;
     // 0 or less without the track. It may have paused long before, while the other one played.

@@ -409,10 +409,16 @@ TEST_F(TimeShift, GoesOnAtOnceWhereSegmentsAreCountedApart) {
 }
 
 TEST_F(TimeShift, LeavesALineWhosePlaylistStandsStill) {
-    origin.addFile("main_hd.m3u8", list(100, 2, ""));
-    origin.addFile("backup_hd.m3u8", list(100, 5, ""));
-    playDescription(describeLists({"hd"}));
-    EXPECT_TRUE(await({"video true", "line 1", "video false"}));
+    // The other one goes on, but its next segment may not come before the player turns back.
+    journal->on("line 0", [this](Orvane*) { origin.addFile("backup_hd.m3u8", list(7, 4, "")); });
+    origin.addFile("main_hd.m3u8", list(100, 1, ""));
+    for (const bool countAlike : {true, false}) {
+        SCOPED_TRACE(countAlike);
+        origin.addFile("backup_hd.m3u8", list(countAlike ? 100 : 7, 3, ""));
+        playDescription(describeLists({"hd"}));
+        EXPECT_TRUE(await({"video true", "line 1", "video false"}));
+        player->stop();
+    }
 }
 
 TEST_F(TimeShift, LosesNothingOfARecordingInAnOutage) {

@@ -116,8 +116,10 @@ InputContext AVFormater::makeInputContext(const std::string& url) {
     context.onAnswered = [this] { limitOpening({}); };
     context.nextSegment = mNextSegment = configInt(option::kPlaylistSegment);
     context.playlistEnd = configInt(option::kPlaylistEnd);
+    context.awaitedEnd = configInt(option::kPlaylistAwaited);
     context.onSegment = [this](int32_t next) { mNextSegment = next; };
     context.onPlaylist = [this](int32_t end) { mMetrics->setIntValue(option::kPlaylistEnd, end); };
+    context.onAwaited = [this](int32_t end) { mMetrics->setIntValue(option::kPlaylistAwaited, end); };
     return context;
 }
 

@@ -34,9 +34,11 @@ struct InputContext {
     int32_t liveStartIndex = -3;            // the segment of a live playlist to begin with
     int32_t nextSegment = 0;                // the low bits of its number, where others were played; or 0
     int32_t playlistEnd = 0;                // likewise, if another playlist has counted them
+    int32_t awaitedEnd = 0;                 // where this one ended when it was awaited before; or 0
     std::function<void()> onAnswered = {};  // before the first byte of the media is awaited
-    std::function<void(int32_t nextSegment)> onSegment = {};  // another one begins
+    std::function<void(int32_t nextSegment)> onSegment = {};   // another one begins
     std::function<void(int32_t playlistEnd)> onPlaylist = {};  // as far as that is known
+    std::function<void(int32_t awaitedEnd)> onAwaited = {};    // it has to go on before it plays
     // Stands in for the network and the disk, in tests.
     std::function<int32_t(const std::string& url, std::unique_ptr<ByteSource>* out)> openInstead = {};
 

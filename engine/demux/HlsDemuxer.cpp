@@ -80,9 +80,13 @@ void HlsDemuxer::lookTwice() {
     if (mContext.playlistEnd == 0 && !main.reaches(next)) {
         if (Playlist later = main.askAgain(mContext); later.reaches(next)) main = std::move(later);
     } else if (mContext.playlistEnd == next && !main.goesOnFrom(next)) {
-        // All of another one was played, and it has stood still since. So may this one.
-        const int64_t end = main.endNumber();
-        while (!main.isFinished && main.endNumber() == end && !mContext.interrupter.isSet())
+        // All of another one was played, and it has stood still since. So may this one. Its next segment may
+        // be longer in coming than an open may last.
+        const int32_t seenEnd = mContext.awaitedEnd;
+        const auto end = seenEnd != 0 ? seenEnd : static_cast<int32_t>(main.endNumber());
+        if (mContext.onAwaited) mContext.onAwaited(end);
+        while (!main.isFinished && static_cast<int32_t>(main.endNumber()) == end &&
+               !mContext.interrupter.isSet())
             for (Input& input : mInputs) input.playlist = input.playlist.askAgain(mContext);
     }
 }
