@@ -10,9 +10,10 @@
 #include <condition_variable>
 #include <cstdlib>
 #include <mutex>
-#include <new>
 #include <utility>
 #include <vector>
+
+#include "platform/per_process.h"
 
 namespace platform {
 
@@ -37,8 +38,7 @@ struct Process {
 };
 
 Process& process() {
-    static auto& process = *new Process;  // threads may ask while the process exits
-    return process;
+    return onePerProcess<[] { return new Process; }>();
 }
 
 std::chrono::nanoseconds processorTime(pthread_t thread) {
@@ -89,14 +89,10 @@ struct LibraryCall::Exit {
         }
     }
 
-    // A forked child has only the thread that forked, and another one may have held the lock.
-    static void forgetThreads() { new (&process()) Process; }
-
     static void prepare() {
         [[maybe_unused]] static const int prepared = [] {
             // Registers the TLS library's own exit handler, which must not come after ours.
             OPENSSL_init_crypto(OPENSSL_INIT_LOAD_CRYPTO_STRINGS, nullptr);
-            pthread_atfork(nullptr, nullptr, forgetThreads);
             return std::atexit(endCalls);
         }();
     }

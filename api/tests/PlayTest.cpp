@@ -1,11 +1,14 @@
 // What the host's calls do to a stream that plays.
 #include <gmock/gmock.h>
 #include <malloc.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <latch>
 
 #include "api/OrvaneImpl.h"
 #include "api/tests/TestHost.h"
+#include "core/base/TesselCppLooperPools.h"
 #include "core/base/TesselLogCapture.h"
 #include "engine/front/TestPlay.h"
 #include "module/config/TestSettingBundle.h"
@@ -751,6 +754,28 @@ TEST_F(Play, OwnsEachObserverOnce) {
     Orvane::release(player);
     EXPECT_TRUE(await({"deleted", "deleted"}));
     Orvane::setGlobalSettingsBundle(nullptr);
+}
+
+TEST_F(Play, WorksInAForkedChildOfAProcessThatHasPlayed) {
+#ifdef __SANITIZE_THREAD__
+    GTEST_SKIP() << "it allows such a child no threads";
+#endif
+    playSample();
+    ASSERT_TRUE(await({"picture"}));
+    release();
+    // Keeps the player's thread for the next one.
+    ASSERT_TRUE(eventually([] { return base::TesselCppLooperPools::getInstance().size() > 0; }));
+    const pid_t child = fork();
+    if (child == 0) {
+        alarm(60);
+        player = Orvane::create();
+        player->setObserver(newObserver(journal));
+        playSample();
+        _exit(await({"video true"}) ? 0 : 1);
+    }
+    int status = 0;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
 }
 
 TEST_F(Play, LetsTheProcessEndWhileItPlays) {

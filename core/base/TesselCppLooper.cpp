@@ -18,6 +18,7 @@
 #include "core/base/TesselScopeTimer.h"
 #include "core/base/TesselTime.h"
 #include "platform/mutex.h"
+#include "platform/per_process.h"
 #include "platform/thread.h"
 
 namespace tesselplayer::base {
@@ -277,9 +278,9 @@ TesselCppLooper::~TesselCppLooper() { stop(); }
 
 std::shared_ptr<TesselCppLooper> TesselCppLooper::getMainLooper() {
     const platform::HostWaits untilItIsThere;
-    static const auto& looper =
-        *new std::shared_ptr<TesselCppLooper>(std::make_shared<TesselCppLooper>("Vq.Main"));
-    return looper;
+    return platform::onePerProcess<[] {
+        return new std::shared_ptr<TesselCppLooper>(std::make_shared<TesselCppLooper>("Vq.Main"));
+    }>();
 }
 
 std::string TesselCppLooper::getCurrentThreadName() { return "Thread-" + std::to_string(currentThreadId()); }

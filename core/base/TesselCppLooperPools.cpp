@@ -1,10 +1,11 @@
 #include "core/base/TesselCppLooperPools.h"
 
+#include "platform/per_process.h"
+
 namespace tesselplayer::base {
 
 TesselCppLooperPools& TesselCppLooperPools::getInstance() {
-    static auto& instance = *new TesselCppLooperPools;
-    return instance;
+    return platform::onePerProcess<[] { return new TesselCppLooperPools; }>();
 }
 
 std::shared_ptr<TesselCppLooper> TesselCppLooperPools::obtain(const std::string& name) {

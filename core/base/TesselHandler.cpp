@@ -6,6 +6,7 @@
 #include "core/base/TesselInstanceId.h"
 #include "core/base/TesselLogLine.h"
 #include "platform/mutex.h"
+#include "platform/per_process.h"
 
 namespace tesselplayer::base {
 
@@ -29,9 +30,9 @@ TesselHandler::~TesselHandler() { removeCallbacksAndMessages(false); }
 
 std::shared_ptr<TesselHandler> TesselHandler::getCppMain() {
     const platform::HostWaits untilItIsThere;
-    static const auto& handler =
-        *new std::shared_ptr<TesselHandler>(std::make_shared<TesselHandler>(nullptr, "CppMainHandler"));
-    return handler;
+    return platform::onePerProcess<[] {
+        return new std::shared_ptr<TesselHandler>(std::make_shared<TesselHandler>(nullptr, "CppMainHandler"));
+    }>();
 }
 
 std::shared_ptr<TesselHandler> TesselHandler::getJsMain() {

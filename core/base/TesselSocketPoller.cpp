@@ -6,14 +6,14 @@
 #include "core/base/TesselLogLine.h"
 #include "core/base/TesselSocket.h"
 #include "platform/mutex.h"
+#include "platform/per_process.h"
 #include "platform/thread.h"
 
 namespace tesselplayer::base {
 
 TesselSocketPoller& TesselSocketPoller::getInstance() {
     const platform::HostWaits untilItIsThere;
-    static TesselSocketPoller& instance = *new TesselSocketPoller;
-    return instance;
+    return platform::onePerProcess<[] { return new TesselSocketPoller; }>();
 }
 
 TesselSocketPoller::TesselSocketPoller() {

@@ -10,6 +10,7 @@
 #include "core/base/TesselTime.h"
 #include "core/base/TesselUtils.h"
 #include "platform/host_connection.h"
+#include "platform/per_process.h"
 #include "platform/thread.h"
 
 namespace tesselplayer::module {
@@ -33,9 +34,9 @@ std::vector<base::TesselInetAddress> resolveWithSystem(const std::string& host) 
 
 TesselLocalDNSHelp& TesselLocalDNSHelp::getInstance() {
     const platform::HostWaits untilItIsThere;
-    static auto& instance =
-        *new TesselLocalDNSHelp({resolveWithSystem, base::TesselTime::nowMs, kUpdateEveryMs});
-    return instance;
+    return platform::onePerProcess<[] {
+        return new TesselLocalDNSHelp({resolveWithSystem, base::TesselTime::nowMs, kUpdateEveryMs});
+    }>();
 }
 
 TesselLocalDNSHelp::TesselLocalDNSHelp(System system)

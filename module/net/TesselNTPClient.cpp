@@ -7,6 +7,7 @@
 #include "core/base/TesselTime.h"
 #include "core/base/TesselUtils.h"
 #include "module/net/TesselLocalDNSHelp.h"
+#include "platform/per_process.h"
 
 namespace tesselplayer::module {
 
@@ -38,8 +39,7 @@ std::optional<int64_t> readTimeMs(const char* stamp) {
 }  // namespace
 
 TesselNTPClient& TesselNTPClient::getInstance() {
-    static auto& instance = *new TesselNTPClient({});
-    return instance;
+    return platform::onePerProcess<[] { return new TesselNTPClient({}); }>();
 }
 
 TesselNTPClient::~TesselNTPClient() {

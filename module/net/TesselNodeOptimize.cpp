@@ -22,6 +22,7 @@
 #include "module/stream/TesselSecrets.h"
 #include "platform/library_call.h"
 #include "platform/mutex.h"
+#include "platform/per_process.h"
 
 namespace tesselplayer::module {
 
@@ -382,8 +383,7 @@ std::string NodeInfo::toString() const {
 }
 
 TesselNodeOptimize& TesselNodeOptimize::getInstance() {
-    static auto& instance = *new Service;
-    return instance;
+    return platform::onePerProcess<[] { return new Service; }>();
 }
 
 }  // namespace tesselplayer::module

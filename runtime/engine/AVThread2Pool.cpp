@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "platform/per_process.h"
 #include "runtime/engine/AVLogger.h"
 #include "runtime/engine/QxGlobalConfig.h"
 #include "runtime/kit/MsgLoop.h"
@@ -116,7 +117,7 @@ void IdleThreadPool::quitThreads(const Threads& threads, const char* reason) {
 }
 
 plinthkit::RefPtr<AVThread2Pool> AVThread2Pool::instance() {
-    return plinthkit::RefPtr(&plinthkit::Singleton<AVThread2Pool>::GetInstance());
+    return plinthkit::RefPtr(&platform::onePerProcess<[] { return new AVThread2Pool; }>());
 }
 
 AVThread2Pool::AVThread2Pool()

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/per_process.h"
 #include "runtime/engine/AVLogger.h"
 #include "runtime/engine/AVThread2Factory.h"
 #include "runtime/engine/QxGlobalConfig.h"
@@ -16,7 +17,7 @@ constexpr char kLogFile[] = "thread_pool";
 }  // namespace
 
 plinthkit::RefPtr<ThreadPool> ThreadPool::instance() {
-    return plinthkit::RefPtr(&plinthkit::Singleton<ThreadPool>::GetInstance());
+    return plinthkit::RefPtr(&platform::onePerProcess<[] { return new ThreadPool; }>());
 }
 
 ThreadPool::ThreadPool()

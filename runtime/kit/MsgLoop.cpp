@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "platform/per_process.h"
 #include "runtime/kit/Mutex.h"
 
 namespace com::zq::plinthkit {
@@ -132,6 +133,8 @@ RefPtr<MsgLoop> MsgLoop::spawn(const char* name) {
     return loop;
 }
 
-Daemon& Daemon::instance() { return Singleton<Daemon>::GetInstance(); }
+Daemon& Daemon::instance() {
+    return platform::onePerProcess<[] { return new Daemon; }>();
+}
 
 }  // namespace com::zq::plinthkit

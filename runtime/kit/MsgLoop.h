@@ -3,7 +3,6 @@
 #pragma once
 
 #include "runtime/kit/Function.h"
-#include "runtime/kit/Singleton.h"
 #include "runtime/kit/Thread.h"
 #include "runtime/kit/Time.h"
 
@@ -46,7 +45,6 @@ public:
     void postTask(const Function<void()>& task, TimeDelta delay) { mLoop->postTask(task, delay); }
 
 private:
-    friend struct Singleton<Daemon>;
     Daemon() : mLoop(MsgLoop::spawn("plinthkit-daemon")) {}
 
     const RefPtr<MsgLoop> mLoop;

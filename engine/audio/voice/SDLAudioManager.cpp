@@ -8,6 +8,7 @@
 
 #include "platform/alsa_messages.h"
 #include "platform/lock_check.h"
+#include "platform/per_process.h"
 #include "platform/sdl.h"
 #include "platform/thread.h"
 #include "runtime/engine/AVLogger.h"
@@ -31,8 +32,7 @@ struct SDLAudioManager::Opening {
 };
 
 SDLAudioManager& SDLAudioManager::instance() {
-    static auto* const manager = new SDLAudioManager;
-    return *manager;
+    return platform::onePerProcess<[] { return new SDLAudioManager; }>();
 }
 
 // SDL starts, opens and quits for one thread at a time. Each of these waits for the sound server, which may
