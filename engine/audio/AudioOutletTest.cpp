@@ -224,15 +224,35 @@ TEST_F(AudioOutletOnSdl, ADeviceMixesTheSourcesThatPlay) {
     EXPECT_THAT(levels, ElementsAre(1, 11, 10));
 }
 
+const SDL_AudioSpec kShortBlocks = [] {
+    SDL_AudioSpec format{};
+    format.freq = 48000;
+    format.format = AUDIO_S16SYS;
+    format.channels = 1;
+    format.samples = 64;
+    return format;
+}();
+
+TEST_F(AudioOutletOnSdl, ManyThatOpenAtOnceLeaveTheHostADevice) {
+    std::vector<SDLAudioManager::Device> devices(15);  // as many as SDL has
+    {
+        std::vector<std::jthread> players;
+        for (auto& device : devices)
+            players.emplace_back([&device] { device = SDLAudioManager::instance().open(kShortBlocks); });
+    }
+    const SDL_AudioDeviceID own = SDL_OpenAudioDevice(nullptr, 0, &kShortBlocks, nullptr, 0);
+    EXPECT_GT(own, 0) << SDL_GetError();
+    SDL_CloseAudioDevice(own);
+    for (const auto& device : devices) {
+        ASSERT_TRUE(device);
+        SDLAudioManager::instance().close(device);
+    }
+}
+
 TEST_F(AudioOutletOnSdl, ADeviceThatClosesLeavesOneThatOpensAlone) {
     const auto takeTurns = [] {
-        SDL_AudioSpec format{};
-        format.freq = 48000;
-        format.format = AUDIO_S16SYS;
-        format.channels = 1;
-        format.samples = 64;
         for (int i = 0; i < 150; ++i) {
-            const SDLAudioManager::Device device = SDLAudioManager::instance().open(format);
+            const SDLAudioManager::Device device = SDLAudioManager::instance().open(kShortBlocks);
             ASSERT_TRUE(device);
             std::this_thread::yield();
             ASSERT_TRUE(SDL_WasInit(SDL_INIT_AUDIO));

@@ -110,6 +110,7 @@ SDLAudioManager::Device SDLAudioManager::openNew(Lock& lock, const SDL_AudioSpec
 }
 
 void SDLAudioManager::openNow(Opening& opening) {
+    if (takeShared(opening)) return;
     Device device = std::make_shared<SDLAudioDevice>();
     const platform::AlsaMessages alsaMessages;
     const bool isOpen = openDevice(*device, opening.desired);
@@ -128,6 +129,13 @@ void SDLAudioManager::openNow(Opening& opening) {
     if (isOpen) device->close();
     lock.lock();
     quitIfIdle(lock);
+}
+
+// Players that start at once have all found room before the first of them had its device.
+bool SDLAudioManager::takeShared(Opening& opening) {
+    Lock lock(mMutex);
+    if (!opening.isAbandoned && mUsers.size() >= kUnsharedDevices) opening.device = share_l(opening.desired);
+    return opening.device != nullptr;
 }
 
 // SDL isn't touched where a PulseAudio server is: 2.26 crashes when that has no device. One that has

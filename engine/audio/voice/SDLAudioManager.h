@@ -36,6 +36,7 @@ private:
 
     bool runAlone(Lock& lock, std::function<void()> operation);
     void openNow(Opening& opening);
+    bool takeShared(Opening& opening);
     bool openDevice(SDLAudioDevice& device, const SDL_AudioSpec& desired);
     bool start();
     void closeNow(const Device& device);
