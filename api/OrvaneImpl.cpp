@@ -250,12 +250,12 @@ void OrvaneImpl::setStreamDataInfo(const char* streamData, bool async) {
         return;
     }
     LOG_CALL(", resolution: %s", resolutionToString(mPlayer.facts.play.resolution));
-    post([this, text = copyOf(streamData)] {
+    const auto store = [this, text = copyOf(streamData)] {
         TESSEL_LOGI(mPlayer.id, "1/7 > setStreamDataInfo, player: %p, resolution: %s",
                     mPlayer.mediaPlayerId(), resolutionToString(mPlayer.facts.play.resolution));
         mPreparation.doSetStreamDataInfo(text);
-    });
-    if (!async) mPlayer.thread.send([] {});
+    };
+    async ? post(store) : mPlayer.thread.postAndWait(store);
 }
 
 void OrvaneImpl::setStartPlayResolution(const OrvaneResolution& resolution) {
@@ -361,13 +361,15 @@ int32_t OrvaneImpl::switchResolution(const OrvaneResolution& resolution,
         return error;
     }
     TESSEL_LOGW(mPlayer.id, "switchResolution failed. error: '%s'", switchResolutionErrorName(error));
+    const auto observer = mPlayer.observer;  // a notice of what is posted may release the player
     if (error == OrvaneSupportResolutionSwitchErrorSameRes)
         post([this, resolution, method] {  // the host takes back a switch, which may have begun since
             mPlayer.play.switchOnResume.reset();
             if (mSwitcher.check(resolution, method) == OrvaneSupportResolutionSwitchErrorNoError)
                 mSwitcher.switchResolution({resolution, method});
         });
-    mPlayer.reportResolutionSwitch(resolution, OrvaneError(OrvaneErrorCodeInvalidArgument));
+    observer->onResolutionSwitch(this, resolution, OrvaneError(OrvaneErrorCodeInvalidArgument),
+                                 PlayerContext::kSwitchAskedByHost);
     return error == OrvaneSupportResolutionSwitchErrorVvrixNotSupport ? kVvrixNotSupported : error;
 }
 

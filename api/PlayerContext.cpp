@@ -97,15 +97,10 @@ void PlayerContext::reportPlayerError(const OrvaneError& error) {
     reportPendingResolutionSwitch(error);
 }
 
-void PlayerContext::reportResolutionSwitch(OrvaneResolution resolution, const OrvaneError& outcome) {
-    constexpr int32_t kAskedByHost = 1;
-    observer->onResolutionSwitch(owner, resolution, outcome, kAskedByHost);
-}
-
 void PlayerContext::reportPendingResolutionSwitch(const OrvaneError& outcome) {
     if (!std::exchange(play.pendingResolutionSwitchReport, false)) return;
     TESSEL_LOGD(id, "onResolutionSwitch, resolution: %s", resolutionName());
-    reportResolutionSwitch(toPublic(resolution()), outcome);
+    observer->onResolutionSwitch(owner, toPublic(resolution()), outcome, kSwitchAskedByHost);
 }
 
 void PlayerContext::reportStallStart() {

@@ -55,7 +55,6 @@ struct PlayerContext {
     void setStatus(OrvaneStatus status);
     // An error that ends an opening of the stream, and with it a switch of the resolution that is under way.
     void reportPlayerError(const OrvaneError& error);
-    void reportResolutionSwitch(OrvaneResolution resolution, const OrvaneError& outcome);  // any thread
     void reportPendingResolutionSwitch(const OrvaneError& outcome);
     void reportStallStart();  // unless the host knows of one
     void reportStallEnd();    // if it does
@@ -125,6 +124,7 @@ struct PlayerContext {
     platform::RecursiveMutex windowMutex;
 
     static inline std::atomic<bool> globalMute = false;
+    static constexpr int32_t kSwitchAskedByHost = 1;
 
 private:
     module::TesselMediaPlayer::CallbackList::Binder mPlayerCallbackBinder;

@@ -79,9 +79,20 @@ void PlayerThread::run(Work call) {
 void PlayerThread::send(Work call) {
     if (isCurrent()) return call();
     const auto awaited = std::make_shared<AwaitedCall>(mLooper, std::move(call));
-    // The wait also ends when the player drops the call.
+    postAwaited(awaited, [awaited] { awaited->run(); });
+}
+
+void PlayerThread::postAndWait(Work call) {
+    if (isCurrent()) return post(std::move(call));
+    // Players that wait for each other end only the wait: the call isn't for the middle of a notice.
+    postAwaited(std::make_shared<AwaitedCall>(mLooper, [] {}), std::move(call));
+}
+
+// The wait ends when the call has run, and also when the player drops it.
+void PlayerThread::postAwaited(const std::shared_ptr<AwaitedCall>& awaited, Work call) {
     const auto end = [awaited](AwaitedCall*) { awaited->end(); };
-    mApiHandle->post([queued = std::shared_ptr<AwaitedCall>(awaited.get(), end)] { queued->run(); });
+    mApiHandle->post(
+        [call = std::move(call), last = std::shared_ptr<AwaitedCall>(awaited.get(), end)] { call(); });
     awaited->wait();
 }
 

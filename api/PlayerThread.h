@@ -12,6 +12,8 @@
 
 namespace tesselplayer::orvane {
 
+class AwaitedCall;
+
 inline constexpr int64_t kMsPerSecond = 1000;
 
 // Work that waits for its time. At most one of each is pending.
@@ -55,6 +57,9 @@ public:
     // wait ends after two seconds, and the call runs later. It may thus outlive what the caller has on its
     // stack.
     void send(Work call);
+    // Posts it and waits as long, unless this is the player's thread. A notice that the call leads to may
+    // release the player: whoever waits for it touches nothing of the player afterwards.
+    void postAndWait(Work call);
     // On the player's thread, unless the call would overtake one that was posted from there.
     bool runsInPlace() const { return isCurrent() && mCallsPostedFromNotices == 0 && !mClosed; }
 
@@ -74,6 +79,7 @@ public:
 private:
     void handleMessage(const base::TesselMessage& message) override;
     Work countPosted(Work call);
+    void postAwaited(const std::shared_ptr<AwaitedCall>& awaited, Work call);
     std::shared_ptr<base::TesselHandler> makeHandler(const char* name);
 
     const int32_t mPlayerId;

@@ -157,6 +157,16 @@ TEST_F(HostFunctions, MayCallThePlayerFromTheirEnd) {
     EXPECT_TRUE(second->await({"deleted"}));
 }
 
+TEST_F(HostFunctions, MayReleaseThePlayerWhileACallWaitsForThem) {
+    constexpr int kTries = 1000;  // the caller has to be slow to return
+    journal->on("error", [this](Orvane*) { Orvane::release(player); });
+    for (int i = 0; i < kTries && !HasFailure(); ++i) {
+        if (!player) makePlayer();
+        player->setStreamDataInfo("{", false);
+        EXPECT_TRUE(await({"deleted"}));
+    }
+}
+
 TEST_F(HostFunctions, GetOnePictureAtATimeAlsoFromTheNextPlay) {
     std::atomic<bool> isFirst = true;
     std::latch isBusy(1), mayReturn(1);
