@@ -153,6 +153,10 @@ void prepareExit() {
 
 void precedeExitHandlers() { std::atexit(LibraryCall::Exit::endCalls); }
 
+void sleepForEver() {
+    for (;;) pause();
+}
+
 HostRelease::HostRelease() {
     std::lock_guard lock(process().mutex);
     process().releases.push_back(this);

@@ -1,12 +1,15 @@
 // Lets the process end at any moment, also while threads of ours are inside other libraries or the host.
 #pragma once
 
+#include <cxxabi.h>
 #include <pthread.h>
 
 #include <atomic>
 #include <bit>
 #include <cstdint>
 #include <functional>
+
+#include "platform/mutex.h"
 
 namespace platform {
 
@@ -48,11 +51,13 @@ void runBeforeExit(void (*function)());
 void prepareExit();
 void precedeExitHandlers();
 
+[[noreturn]] void sleepForEver();
+
 // The one way to the host's functions. While the process ends it calls nothing, and answers 0 or null. Not
 // for farewells (destructors, onReleased, a trait's close), since a host may wait for them in a static
 // destructor.
 template <class Function>
-auto callHost(const Function& function) {
+auto callHost(const Function& function) try {
     using Result = decltype(function());
     const LibraryCall call;
     if (!call) return Result();
@@ -66,6 +71,12 @@ auto callHost(const Function& function) {
     };
     const AtReturn atReturn;
     return function();
+} catch (const abi::__forced_unwind&) {
+    // The function has ended its thread, as Python does with each that calls it while the program ends. No
+    // destructor below here could stand that, and some of them log. So the thread stays for good, but for one
+    // that hands over a picture: others may wait for the lock of its window.
+    if (holdsLock()) throw;
+    sleepForEver();
 }
 
 // Lives until the host has had its farewell from what it has released. That may need the host's static

@@ -23,7 +23,8 @@ thread_local constinit Thread thread;
 
 }  // namespace
 
-bool mustHostWait() { return thread.heldLocks > 0 || thread.isRunningTasks; }
+bool holdsLock() { return thread.heldLocks > 0; }
+bool mustHostWait() { return holdsLock() || thread.isRunningTasks; }
 
 void runUnlocked(std::function<void()> task) {
     if (!thread.waiting) thread.waiting = new std::vector<std::function<void()>>;

@@ -16,6 +16,8 @@ namespace platform {
 bool mustHostWait();
 void runUnlocked(std::function<void()> task);
 
+bool holdsLock();  // this thread
+
 namespace detail {
 
 // `lock` is only compared, so it may be gone.

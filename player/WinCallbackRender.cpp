@@ -29,10 +29,14 @@ void WinCallbackRender::onVideoFrame(void* render, const nimbrel::qxplayer::QxVi
     frame.stride = picture.stride;
     frame.pts = picture.ptsMs;
     frame.bufferLength = static_cast<uint64_t>(picture.stride) * picture.height;
-    // Only lent, which saves a copy of every picture: the frame would delete the pixels.
+    // Only lent, which saves a copy of every picture: the frame would delete the pixels. The host may end the
+    // thread in its notice.
+    const struct Loan {
+        ~Loan() { frame.buffer = nullptr; }
+        orvane::OrvaneVideoFrame& frame;
+    } loan{frame};
     frame.buffer = const_cast<uint8_t*>(picture.pixels);
     receiver->observer->onRenderVideoFrame(nullptr, frame);
-    frame.buffer = nullptr;
 }
 
 }  // namespace tesselplayer::module

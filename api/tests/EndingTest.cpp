@@ -29,6 +29,7 @@ TEST(Ending, KeepsTheExitStatusWhateverThePlayerIsDoing) {
         {"opening a TLS connection", {"return", "", url}, "x11", 60},
         {"the same, ended by another thread", {"exit", "", url}, "x11", 60},
         {"inside a notice", {"notice", "", url}, "x11", 20},
+        {"with functions that end their threads", {"python", "", url}, "x11", 600},
         {"drawing", {"return", "", url, id}, "x11", 60},
         {"drawing, ended by another thread", {"exit", "", url, id}, "x11", 60},
         {"drawing with OpenGL", {"return", "", url, id}, "gl", 300},

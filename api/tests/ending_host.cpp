@@ -1,9 +1,11 @@
 // A host that ends while its player is busy: ending_host WAY DELAY_MS URL [WINDOW]
-// The way is "return", "exit" (on another thread) or "notice" (inside the next one). The status is to be 42.
+// The way is "return", "exit" (on another thread), "notice" (inside the next one) or "python" (from the end
+// on the host's functions end the library's threads). The status is to be 42.
 //
 // ending_host player|engine THREAD WAY URL
 // The functions that it gives its player use a static object. The player is made on the "main" thread or on
 // "another", and the way is "return", "exit" or "release" (right before it returns).
+#include <pthread.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -16,6 +18,7 @@
 #include <thread>
 
 #include "api/include/Orvane.h"
+#include "core/base/TesselLog.h"
 #include "engine/front/QxFlexPlayer.h"
 #include "module/config/TestSettingBundle.h"
 #include "module/net/TestNetworkClient.h"
@@ -35,11 +38,24 @@ constexpr int kStatus = 42;
 
 // ---- A host without anything to lose
 
-std::atomic<bool> endsInNotice = false;
+std::atomic<bool> endsInNotice = false, endsThreads = false;
+
+void endThread() {
+    if (endsThreads && gettid() != getpid()) pthread_exit(nullptr);
+}
 
 struct Viewer final : OrvaneObserver {
     void onRenderVideoFrame(Orvane*, const OrvaneVideoFrame&) override {
         if (endsInNotice.exchange(false)) std::exit(kStatus);
+        endThread();
+    }
+    void onPlayerStatusUpdate(Orvane*, const OrvaneStatus&) override { endThread(); }
+};
+
+struct Log final : base::TesselLog::Callback {
+    void onLog(const base::TesselLog::LogLevel&, const char*, const char*, const char*, int32_t, const char*,
+               int32_t, int64_t) override {
+        endThread();
     }
 };
 
@@ -47,13 +63,21 @@ int endBusyPlayer(const std::string& way, int delayMs, const char* url, const ch
     Orvane* player = Orvane::create();
     player->setObserver(new Viewer);
     if (window) player->setSurface(reinterpret_cast<void*>(std::stoul(window)));
-    if (way == "notice")
+    if (way == "python")
+        base::TesselLog::addCallback(std::make_shared<Log>(), base::TesselLog::LogLevel::Verbose);
+    if (way == "notice" || way == "python")
         player->enableVideoFrameObserver(true, OrvanePixelFormatRGBA32, OrvaneVideoBufferTypeByteBuffer);
     player->setPlayUrl(url);
     player->play();
     std::this_thread::sleep_for(std::chrono::milliseconds(delayMs));
     if (way == "return") return kStatus;
     if (way == "exit") endOnAnotherThread();
+    if (way == "python") {
+        endsThreads = true;
+        player->stop();
+        std::this_thread::sleep_for(100ms);
+        return kStatus;
+    }
     endsInNotice = way == "notice";
     for (;;) pause();
 }
