@@ -151,7 +151,14 @@ void prepareExit() {
     prepareMainThread();
 }
 
-void precedeExitHandlers() { std::atexit(LibraryCall::Exit::endCalls); }
+void precedeExitHandlers() {
+    // The C library has a lock for its handlers. It would stay locked in a child that is forked meanwhile.
+    static constinit std::mutex mutex;
+    [[maybe_unused]] static const int once =
+        pthread_atfork([] { mutex.lock(); }, [] { mutex.unlock(); }, [] { mutex.unlock(); });
+    std::lock_guard lock(mutex);
+    std::atexit(LibraryCall::Exit::endCalls);
+}
 
 void sleepForEver() {
     for (;;) pause();

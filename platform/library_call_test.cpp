@@ -1,6 +1,7 @@
 #include "platform/library_call.h"
 
 #include <gtest/gtest.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -36,6 +37,23 @@ void exitMeanwhile() {
 
 TEST(LibraryCall, EndsBeforeTheLibraryIsClosedHoweverSlowTheMachine) {
     EXPECT_EXIT(exitMeanwhile(), testing::ExitedWithCode(0), "");
+}
+
+TEST(LibraryCall, LeavesAChildItsExitHandlersThoughAnotherThreadIsRegisteringOne) {
+    const std::jthread other([](const std::stop_token& end) {
+        while (!end.stop_requested()) precedeExitHandlers();
+    });
+    for (int i = 0; i < 20 && !HasFailure(); ++i) {
+        const pid_t child = fork();
+        if (child == 0) {
+            alarm(10);
+            std::atexit([] {});
+            _exit(0);
+        }
+        int status = -1;
+        waitpid(child, &status, 0);
+        EXPECT_EQ(status, 0);
+    }
 }
 
 }  // namespace
