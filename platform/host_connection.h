@@ -25,6 +25,12 @@ struct HostAddress {
 std::vector<HostAddress> findHost(const std::string& host, const std::string& port,
                                   std::chrono::milliseconds timeout, const Interrupter& interrupter);
 
+// A server that accepts connections may still be of no use: it hangs, or the way to it loses large packets.
+// For some minutes its address then comes behind the others of a name, in the whole process.
+void noteFailure(const std::string& ip, const std::string& port);
+// As findHost does. The one that has failed last comes last, so that all of them get their turn.
+void putFailedLast(std::vector<std::string>& ips, const std::string& port);
+
 // Has the system's resolver ask the next name server after a second of silence, not 5, on the calling thread.
 void askNameServersEverySecond();
 

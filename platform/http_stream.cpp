@@ -31,7 +31,7 @@ constexpr long kPartialContent = 206;
 // Each read takes what has come before more does, which is kReceiveBytes unless it is decompressed.
 constexpr size_t kMaxWaitingBytes = 16 << 20;
 
-enum class StatusClass { kInterim = 1, kSuccess = 2, kRedirect = 3 };
+enum class StatusClass { kInterim = 1, kSuccess = 2, kRedirect = 3, kServerError = 5 };
 
 StatusClass classOf(long status) { return static_cast<StatusClass>(status / 100); }
 
@@ -197,6 +197,10 @@ public:
     }
     size_t take(std::span<uint8_t> out);
 
+    // Whether another server of the same name may do better after that failure.
+    bool wasInVain(HttpFailure failure) const;
+    const std::string& ip() const { return mConnection.ip; }
+
     template <class Value>
     Value info(CURLINFO what) const {
         Value value{};
@@ -230,7 +234,7 @@ private:
     const CurlList mConnectTo{curl_slist_append(nullptr, "::127.0.0.1:")};
     char mReason[CURL_ERROR_SIZE] = {};
     Phase mPhase = Phase::kHandshake;
-    Clock::time_point mDeadline;
+    Clock::time_point mWaitsSince;
     std::string mHeaderText;
     std::vector<uint8_t> mBody;
     size_t mTaken = 0;
@@ -316,7 +320,7 @@ void HttpStream::Transfer::setCallbacks() {
 
 void HttpStream::Transfer::enter(Phase phase) {
     mPhase = phase;
-    mDeadline = Clock::now() + mSettings.timeout;
+    mWaitsSince = Clock::now();
 }
 
 bool HttpStream::Transfer::addHeader(std::string_view line) {
@@ -383,13 +387,33 @@ HttpFailure HttpStream::Transfer::runUntil(auto isReady) {
         if (isReady()) return HttpFailure::kNone;
         if (mIsDone) return failureOf(mResult);
 
-        const auto left = std::chrono::ceil<std::chrono::milliseconds>(mDeadline - Clock::now());
+        const auto left =
+            std::chrono::ceil<std::chrono::milliseconds>(mWaitsSince + mSettings.timeout - Clock::now());
         if (left.count() <= 0) {
             mObserver.onSocketError(SocketUse::kReceiving, ETIMEDOUT);
             return mPhase == Phase::kHandshake ? HttpFailure::kConnect : HttpFailure::kTimeout;
         }
         curl_waitfd interrupt = {mInterrupter.descriptor(), CURL_WAIT_POLLIN, 0};
         curl_multi_poll(mMulti.get(), &interrupt, 1, static_cast<int>(left.count()), nullptr);
+    }
+}
+
+bool HttpStream::Transfer::wasInVain(HttpFailure failure) const {
+    // The headers prove nothing: some paths carry small packets only.
+    constexpr curl_off_t kProofBytes = 64 * 1024;
+    constexpr std::chrono::seconds kLongSilence(1);  // after less, the reader has other reasons
+    switch (failure) {
+        case HttpFailure::kStatus:
+            return classOf(info<long>(CURLINFO_RESPONSE_CODE)) == StatusClass::kServerError;
+        case HttpFailure::kInterrupted:
+            if (Clock::now() - mWaitsSince < kLongSilence) return false;
+            [[fallthrough]];
+        case HttpFailure::kConnect:
+        case HttpFailure::kReceive:
+        case HttpFailure::kTimeout:
+            return info<curl_off_t>(CURLINFO_SIZE_DOWNLOAD_T) < kProofBytes;
+        default:
+            return false;
     }
 }
 
@@ -421,12 +445,15 @@ HttpStream::~HttpStream() = default;
 
 bool HttpStream::fail(HttpFailure failure) {
     mFailure = failure;
+    if (mTransfer && mTransfer->wasInVain(failure))
+        noteFailure(mTransfer->ip(), Url(mUrl).get(CURLUPART_PORT));
     mTransfer.reset();
     return false;
 }
 
 // Returns once the headers of the answer are there.
 HttpFailure HttpStream::request(int64_t position) {
+    mTransfer.reset();  // the next failure isn't its server's
     Request request(mSettings, mUrl);
     if (request.host.empty()) return HttpFailure::kBadAddress;
 

@@ -159,6 +159,50 @@ TEST_F(HttpStreamTest, TriesOnlyTheFirstFewOfManyAddresses) {
                 testing::AllOf(testing::Ge(2), testing::Le(10)));
 }
 
+TEST_F(HttpStreamTest, LeavesAServerThatIsOfNoUseForTheNextOfItsName) {
+    using std::chrono::milliseconds;
+    const milliseconds longTime = std::chrono::minutes(1), shortTime(500);
+    const struct {
+        const char* name;
+        test::LiveOrigin::Answer answer;
+        bool isLeft;
+        milliseconds timeout, interruptAfter;
+    } cases[] = {
+        {"in trouble", {.status = 503}, true, longTime, longTime},
+        {"without the resource", {.status = 404}, false, longTime, longTime},
+        {"closes the connection", {}, true, longTime, longTime},
+        {"closes it after much",
+         {.raw = "HTTP/1.1 200 OK\r\nContent-Length: 200000\r\n\r\n" + std::string(100000, 'a')},
+         false,
+         longTime,
+         longTime},
+        {"silent", {.staysOpen = true}, true, shortTime, longTime},
+        {"silent until the reader gives up", {.staysOpen = true}, true, longTime, milliseconds(1500)},
+        {"silent after a small packet",
+         {.raw = "HTTP/1.1 200 OK\r\n\r\nFLV", .staysOpen = true},
+         true,
+         shortTime,
+         longTime},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const std::vector<std::string> ips = {test::newIp(), test::newIp()};
+        test::LiveOrigin first({.address = ips[0]});
+        test::LiveOrigin second({.address = ips[1], .port = first.port()});
+        for (test::LiveOrigin* server : {&first, &second}) server->setAnswer("/", c.answer);
+        const test::KnownHost host(ips);
+        settings.timeout = c.timeout;
+        // Once both have failed, it is the first one's turn again.
+        for (test::LiveOrigin* server : {&first, c.isLeft ? &second : &first, &first}) {
+            const size_t before = server->requests().size();
+            interrupter.setAfter(c.interruptAfter);
+            fetchUrl("http://" + host.name() + ":" + std::to_string(first.port()));
+            interrupter.reset();
+            EXPECT_TRUE(server->awaitRequests(before + 1));
+        }
+    }
+}
+
 TEST_F(HttpStreamTest, WorksAgainAfterAnInterruptWasReset) {
     origin.addFile("a", "content");
     interrupter.set();

@@ -173,7 +173,13 @@ TEST_F(Address, GoesToTheStreamsOwnServerWhereTheRedirectedOneLacksTheStream) {
     EXPECT_EQ(lacking.requests().size(), 1u);
 }
 
-TEST_F(Address, LeavesAServerOfANameThatFailsButNotForWhatItSaysOfTheStream) {
+// The parameter: whether the player looks the name up, or leaves that to the engine.
+class AddressOfAName : public Address, public WithParamInterface<bool> {
+protected:
+    AddressOfAName() { config.enableLiveDNS = GetParam(); }
+};
+
+TEST_P(AddressOfAName, IsLeftWhereItFailsButNotForWhatItSaysOfTheStream) {
     const struct {
         const char* name;
         test::LiveOrigin::Answer answer;
@@ -184,22 +190,45 @@ TEST_F(Address, LeavesAServerOfANameThatFailsButNotForWhatItSaysOfTheStream) {
         {"silent", {.staysOpen = true}},
         {"without the stream", {.status = 404}, false},
     };
-    config.enableLiveDNS = true;
     config.networkTimeoutMs = 500;
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
-        test::LiveOrigin first({.address = "127.0.0.3", .port = edge.port(), .joinAfterMs = 1500});
+        const std::vector<std::string> ips = {test::newIp(), test::newIp()};
+        test::LiveOrigin first({.address = ips[0], .joinAfterMs = 1500});
+        test::LiveOrigin second({.address = ips[1], .port = first.port(), .joinAfterMs = 1500});
         first.setAnswer("/", c.answer);
-        const size_t before = edge.requests().size();
-        const test::KnownHost host({"127.0.0.3", "127.0.0.2"});
-        play(urlOn(host.name(), edge.port()), R"({"LocalDNSWaitTimeoutMs": -1})");
+        const test::KnownHost host(ips);
+        play(urlOn(host.name(), first.port()), R"({"LocalDNSWaitTimeoutMs": -1})");
         ASSERT_TRUE(await({"error"}));
         if (!c.isLeft) first.clearAnswers();
         EXPECT_TRUE(await({"video true"}));
-        EXPECT_EQ(edge.requests().size() - before, c.isLeft ? 1u : 0u);
+        EXPECT_EQ(second.requests().size(), c.isLeft ? 1u : 0u);
+        player->stop();
+
+        // The next play begins with the server that was of use.
+        const size_t before = first.requests().size();
+        play(urlOn(host.name(), first.port()), R"({"LocalDNSWaitTimeoutMs": -1})");
+        EXPECT_TRUE(await({"video true"}));
+        EXPECT_EQ(first.requests().size() - before, c.isLeft ? 0u : 1u);
         player->stop();
     }
 }
+
+TEST_P(AddressOfAName, IsLeftWhereItFallsSilentForGood) {
+    const std::vector<std::string> ips = {test::newIp(), test::newIp()};
+    test::LiveOrigin first({.address = ips[0], .joinAfterMs = 1500});
+    test::LiveOrigin second({.address = ips[1], .port = first.port(), .joinAfterMs = 1500});
+    const test::KnownHost host(ips);
+    config.retryIntervalTimeMs = 1500;
+    config.networkTimeoutMs = 60000;
+    play(urlOn(host.name(), first.port()), R"({"LocalDNSWaitTimeoutMs": -1})");
+    ASSERT_TRUE(await({"video true"}));
+    first.setAnswer("/", {.staysOpen = true});
+    first.silenceClients();
+    EXPECT_TRUE(await({"stall start", "video false"}));
+}
+
+INSTANTIATE_TEST_SUITE_P(LiveDns, AddressOfAName, Bool());
 
 TEST_F(Address, StaysWithTheFixedAddressesThatCanBeReached) {
     using Set = void (*)(const std::string& ips, Orvane&);
@@ -239,19 +268,6 @@ TEST_F(Address, StaysWithTheFixedAddressesThatCanBeReached) {
         Orvane::setHttpDNSHostIP("{}");
     }
     EXPECT_THAT(edge.requests(), IsEmpty());
-}
-
-TEST_F(Address, LeavesAServerOfANameThatFallsSilentForGood) {
-    test::LiveOrigin first({.address = "127.0.0.3", .port = edge.port(), .joinAfterMs = 1500});
-    const test::KnownHost host({"127.0.0.3", "127.0.0.2"});
-    config.enableLiveDNS = true;
-    config.retryIntervalTimeMs = 500;
-    config.networkTimeoutMs = 60000;
-    play(urlOn(host.name(), edge.port()), R"({"LocalDNSWaitTimeoutMs": -1})");
-    ASSERT_TRUE(await({"video true"}));
-    first.setAnswer("/", {.staysOpen = true});
-    first.silenceClients();
-    EXPECT_TRUE(await({"stall start", "video false"}));
 }
 
 TEST_F(Address, WaitsOnlyAMomentForAServerThatDoesNotKnowThePreRedirect) {

@@ -12,6 +12,7 @@
 #include "module/net/TesselNodeRedirect.h"
 #include "module/quality/TesselQualityLogger.h"
 #include "module/stream/TesselSecrets.h"
+#include "platform/host_connection.h"
 
 namespace tesselplayer::module {
 
@@ -94,9 +95,10 @@ bool TesselDNS::useFoundAddress() {
 bool TesselDNS::useResolvedAddress(int64_t waitMs, const std::function<bool()>& isWanted) {
     constexpr const char* kSymbol = "sdk_local_dns";
     TesselURLInfo& url = mConfig->getURLInfo();
-    const std::vector<std::string> ips =
+    std::vector<std::string> ips =
         TesselLocalDNSHelp::getInstance().gets(url.getHost(), NetFamily::IPV4, waitMs, isWanted);
     if (ips.empty()) return false;
+    platform::putFailedLast(ips, url.getPort());
     TESSEL_LOGD(mInstanceId, "symbol: %s, host: %s, ipList: [%s]", kSymbol, url.getHost().c_str(),
                 TesselUtils::join(ips, ", ").c_str());
     const std::string ip = firstAlive(ips);

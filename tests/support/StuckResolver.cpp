@@ -5,6 +5,7 @@
 #include <netdb.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <condition_variable>
 #include <mutex>
 #include <system_error>
@@ -94,6 +95,12 @@ KnownHost::~KnownHost() {
 std::string KnownHost::name() const {
     std::lock_guard lock(gMutex);
     return gKnownName;
+}
+
+std::string newIp() {
+    static std::atomic<int> count = 0;
+    const int number = ++count;
+    return "127.1." + std::to_string(number / 250) + '.' + std::to_string(number % 250 + 1);
 }
 
 BlackHole::BlackHole(const std::string& ip, int port)

@@ -28,6 +28,9 @@ public:
     std::string name() const;
 };
 
+// An IP of this machine that no test of the process has had: the library remembers where a server has failed.
+std::string newIp();
+
 // An address that neither accepts connections nor refuses them.
 class BlackHole {
 public:
