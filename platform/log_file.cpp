@@ -1,7 +1,5 @@
 #include "platform/log_file.h"
 
-#include <cerrno>
-#include <system_error>
 #include <utility>
 
 namespace platform {
@@ -10,12 +8,7 @@ LogFile::LogFile(const std::string& threadName, std::shared_ptr<RollingFile> fil
     : mFile(std::move(file)),
       mQueue(
           threadName,
-          [file = mFile](RecordQueue::Records& lines, const auto&) -> std::string {
-              for (; !lines.empty(); lines.pop_front())
-                  if (!file->append(lines.front()))
-                      return std::generic_category().message(errno) + ", " + file->path();
-              return {};
-          },
+          [file = mFile](RecordQueue::Records& lines, const auto&) { return file->appendAll(lines); },
           std::move(log)) {}
 
 void LogFile::write(std::string line, bool mayBeLast) {

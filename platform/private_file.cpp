@@ -10,6 +10,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <system_error>
 #include <utility>
 
 #include "platform/broken_pipe.h"
@@ -104,6 +105,12 @@ bool RollingFile::append(std::string_view record) {
     if (written == length) return true;
     if (written > 0 && ftruncate(mDescriptor, lseek(mDescriptor, 0, SEEK_CUR) - written) == 0) errno = ENOSPC;
     return false;
+}
+
+std::string RollingFile::appendAll(std::deque<std::string>& records) {
+    for (; !records.empty(); records.pop_front())
+        if (!append(records.front())) return std::generic_category().message(errno) + ", " + mPath;
+    return {};
 }
 
 // Another process may find the same file full, and would rename the next one over it.

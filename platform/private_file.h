@@ -3,6 +3,7 @@
 
 #include <sys/types.h>
 
+#include <deque>
 #include <string>
 #include <string_view>
 
@@ -30,6 +31,8 @@ public:
     // These leave the reason of a failure in errno.
     bool open();                                 // with its directory; append does it when needed
     bool append(std::string_view record);        // in one write, whole or not at all
+    // Removes what it has written. Answers what the trouble is, or nothing.
+    std::string appendAll(std::deque<std::string>& records);
     bool moveTo(const std::string& path) const;  // the next record begins a new file; any thread
 
 private:

@@ -3,8 +3,8 @@
 #include <chrono>
 #include <cstdio>
 #include <limits>
+#include <memory>
 #include <random>
-#include <system_error>
 
 #include "platform/private_file.h"
 #include "platform/process_service.h"
@@ -61,7 +61,7 @@ public:
               "Tallyx",
               [file = std::make_shared<RollingFile>(settings.dbDir + "/events.jsonl",
                                                     settings.dbDir + "/events.1.jsonl")](
-                  RecordQueue::Records& events, const auto&) { return write(*file, events); },
+                  RecordQueue::Records& events, const auto&) { return file->appendAll(events); },
               settings.log) {
         mHeader = "{\"device_id\":" + jsonText(std::to_string(deviceId));
         for (const auto& [key, value] : settings.header)
@@ -72,19 +72,13 @@ public:
     void add(const std::string& name, const std::string& parameters) {
         using namespace std::chrono;
         const auto time = duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count();
-        mQueue.push("{\"time\":" + std::to_string(time) + ",\"event\":" + jsonText(name) +
-                    ",\"header\":" + mHeader + ",\"params\":" + parameters + "}");
+        mQueue.push(withoutBlanks("{\"time\":" + std::to_string(time) + ",\"event\":" + jsonText(name) +
+                                  ",\"header\":" + mHeader + ",\"params\":" + parameters + "}") +
+                    "\n");
     }
     void flush() { mQueue.flush(); }
 
 private:
-    static std::string write(RollingFile& file, RecordQueue::Records& events) {
-        for (; !events.empty(); events.pop_front())
-            if (!file.append(withoutBlanks(events.front()) + "\n"))
-                return std::generic_category().message(errno) + ", " + file.path();
-        return {};
-    }
-
     std::string mHeader;
     RecordQueue mQueue;
 };
