@@ -1,8 +1,10 @@
 #include "platform/private_file.h"
 
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -41,6 +43,12 @@ bool isOwn(const std::string& path, uid_t owner) {
     return isShownSo;
 }
 
+// As a shell makes them, whoever runs it. Nobody can put one into another's way.
+bool isNamelessPipe(int descriptor) {
+    struct statfs system;
+    return fstatfs(descriptor, &system) == 0 && system.f_type == PIPEFS_MAGIC;
+}
+
 // Refuses a file or a pipe that another user has put there, and mostly also a link, by O_NOFOLLOW. A pipe
 // without a reader fails at once.
 int openPrivate(const std::string& path, int flags) {
@@ -48,7 +56,8 @@ int openPrivate(const std::string& path, int flags) {
         ::open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | O_NONBLOCK | flags, kFileMode);
     if (descriptor < 0) return -1;
     struct stat file;
-    if (fstat(descriptor, &file) != 0 || (!S_ISCHR(file.st_mode) && !isOwn(path, file.st_uid))) {
+    if (fstat(descriptor, &file) != 0 ||
+        (!S_ISCHR(file.st_mode) && !isNamelessPipe(descriptor) && !isOwn(path, file.st_uid))) {
         ::close(descriptor);
         errno = EPERM;
         return -1;

@@ -184,6 +184,17 @@ TEST(RollingFile, IsNeverAnothersAndMayBeAPipe) {
         setfsuid(getuid() + 1);  // what this thread makes is shown as theirs, as on a network share
         EXPECT_TRUE(file.append("a"));
         setfsuid(getuid());
+
+        int pipe[2];  // as made by another user's shell
+        ASSERT_EQ(pipe2(pipe, O_CLOEXEC), 0);
+        ASSERT_EQ(fchown(pipe[1], getuid() + 1, -1), 0);
+        EXPECT_TRUE(platform::RollingFile("/dev/fd/" + std::to_string(pipe[1])).append("a"));
+        fs::remove(path);
+        ASSERT_EQ(mkfifo(path.c_str(), S_IRUSR | S_IWUSR), 0);
+        ASSERT_EQ(chown(path.c_str(), getuid() + 1, -1), 0);
+        const int reader = open(path.c_str(), O_RDONLY | O_NONBLOCK);
+        EXPECT_FALSE(file.append("a")) << "somebody may have put it there";
+        close(reader);
     }
     fs::remove(path);
 
