@@ -57,12 +57,13 @@ int64_t findDeviceId(const std::string& path) {
 class EventFile {
 public:
     EventFile(const Settings& settings, int64_t deviceId)
-        : mQueue(
+        : mFile(std::make_shared<RollingFile>(settings.dbDir + "/events.jsonl",
+                                              settings.dbDir + "/events.1.jsonl")),
+          mQueue(
               "Tallyx",
-              [file = std::make_shared<RollingFile>(settings.dbDir + "/events.jsonl",
-                                                    settings.dbDir + "/events.1.jsonl")](
-                  RecordQueue::Records& events, const auto&) { return file->appendAll(events); },
+              [file = mFile](RecordQueue::Records& events, const auto&) { return file->appendAll(events); },
               settings.log) {
+        mFile->open();  // the process may change its user or its root before the first event
         mHeader = "{\"device_id\":" + jsonText(std::to_string(deviceId));
         for (const auto& [key, value] : settings.header)
             mHeader.append(",").append(jsonText(key)).append(":").append(jsonText(value));
@@ -79,6 +80,7 @@ public:
     void flush() { mQueue.flush(); }
 
 private:
+    const std::shared_ptr<RollingFile> mFile;
     std::string mHeader;
     RecordQueue mQueue;
 };

@@ -2,6 +2,7 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <sys/fsuid.h>
+#include <sys/prctl.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 
@@ -73,6 +74,29 @@ TEST(Tallyx, KeepsTheDeviceIdOfAFolderUnlessItIsGivenOne) {
     record.appid = "5678";
     EXPECT_TRUE(record.init());
     EXPECT_EQ(Tallyx::getAppId(), 1234);
+}
+
+TEST(Tallyx, KeepsTheEventsOfAServiceThatSetsItselfUpLater) {
+    prctl(PR_SET_CHILD_SUBREAPER, 1);  // a daemon is a child's child
+    bool (*const changes[])() = {
+        [] { return chroot("/proc") == 0; },
+        [] { return setuid(getuid() + 1) == 0; },
+    };
+    for (const auto change : changes) {
+        const test::TemporaryFolder folder;
+        if (fork() == 0) {
+            Tallyx analytics;
+            analytics.appid = "1234";
+            analytics.uid = analytics.channel = "test";
+            analytics.db_dir = folder.path();
+            analytics.init();
+            Tallyx::onEvent(change() ? "changed" : "only root may do that", "{}");
+            std::exit(0);
+        }
+        while (wait(nullptr) > 0) {
+        }
+        EXPECT_THAT(readSmallFile(folder.path() / "events.jsonl"), HasSubstr("\"event\":"));
+    }
 }
 
 TEST(Quillon, SetsAsideTheLogOfAProcessThatCrashed) {
@@ -150,6 +174,24 @@ TEST(RollingFile, BeginsAnewWhenACollectorHasTakenTheFile) {
     fs::remove(path);
     EXPECT_TRUE(file.append("c"));
     EXPECT_EQ(readSmallFile(path), "c");
+}
+
+TEST(RollingFile, LeavesAloneWhatTheHostHasPutInPlaceOfItsDescriptor) {
+    const test::TemporaryFolder folder;
+    const fs::path path = folder.path() / "log", hosts = folder.path() / "host's";
+    {
+        platform::RollingFile file(path);
+        EXPECT_TRUE(file.append("a"));
+        close_range(STDERR_FILENO + 1, ~0U, 0);
+        const int first = open(hosts.c_str(), O_WRONLY | O_CREAT, S_IRUSR);
+        for (int i = 0; i < 10; ++i) dup(first);
+        EXPECT_TRUE(file.append("b"));
+        close_range(STDERR_FILENO + 1, ~0U, 0);
+        for (int i = 0; i < 20; ++i) open(hosts.c_str(), O_WRONLY);
+    }
+    for (int i = 1; i <= 20; ++i) EXPECT_NE(fcntl(STDERR_FILENO + i, F_GETFD), -1);
+    EXPECT_EQ(readSmallFile(hosts), "");
+    EXPECT_EQ(readSmallFile(path), "ab");
 }
 
 TEST(RollingFile, LosesNothingWhenSeveralFindItFull) {

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <signal.h>
+#include <sys/prctl.h>
 #include <sys/ptrace.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -23,6 +24,7 @@
 namespace tesselplayer::base {
 namespace {
 
+using ::testing::AnyOf;
 using ::testing::ElementsAre;
 using ::testing::EndsWith;
 using ::testing::HasSubstr;
@@ -242,6 +244,37 @@ TEST_F(LogTest, LastLineIsInTheFile) {
         }
         wait(nullptr);
         EXPECT_THAT(read(c.name), EndsWith("last words\n")) << c.name;
+    }
+}
+
+TEST_F(LogTest, GoesOnInAServiceThatSetsItselfUpLater) {
+    static const std::string path = directory / "a.txt";
+    const struct {
+        const char* name;
+        bool (*change)();
+    } cases[] = {
+        {"no descriptors", [] { return close_range(0, ~0U, 0) == 0; }},
+        {"another root", [] { return chroot("/proc") == 0; }},
+        {"another user, who can make no new file",
+         [] { return rename(path.c_str(), (path + ".1").c_str()) == 0 && setuid(getuid() + 1) == 0; }},
+        {"a daemon", [] { return daemon(0, 0) == 0; }},
+    };
+    prctl(PR_SET_CHILD_SUBREAPER, 1);  // the daemon is a child's child
+    for (const auto& c : cases) {
+        if (fork() == 0) {
+            TesselLog::setFile(path);
+            TesselLog::printf(Level::Info, "Tag", "first words");
+            TesselLog::flushFile();
+            TesselLog::printf(Level::Info, "Tag", c.change() ? "last words" : "only root may do that");
+            std::exit(0);
+        }
+        while (wait(nullptr) > 0) {
+        }
+        EXPECT_THAT(read("a.txt") + read("a.txt.1"),
+                    AnyOf(EndsWith("last words\n"), EndsWith("may do that\n")))
+            << c.name;
+        std::filesystem::remove(path);
+        std::filesystem::remove(path + ".1");
     }
 }
 
