@@ -59,7 +59,8 @@ function(discover_folder_test library)
     cmake_parse_arguments(PARSE_ARGV 1 more "" "" PROPERTIES)
     gtest_discover_tests(${library}_test DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60 NO_PRETTY_VALUES
         ${more_UNPARSED_ARGUMENTS}
-        PROPERTIES TIMEOUT 300 ENVIRONMENT TSAN_OPTIONS=suppressions=${CMAKE_SOURCE_DIR}/cmake/thread_sanitizer.supp
+        PROPERTIES TIMEOUT 300
+        ENVIRONMENT TSAN_OPTIONS=suppressions=${CMAKE_SOURCE_DIR}/cmake/thread_sanitizer.supp:die_after_fork=0
         ${more_PROPERTIES})
 endfunction()
 

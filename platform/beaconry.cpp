@@ -1,5 +1,7 @@
 #include "platform/beaconry.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <chrono>
 #include <functional>
@@ -55,8 +57,15 @@ public:
               "Beaconry",
               [this](auto& records, const auto& isCancelled) { return deliver(records, isCancelled); },
               std::move(log), introducesEvents, RecordQueue::End::kAwaited) {}
+    ~Uploader() {
+        if (mProcess != getpid()) static_cast<void>(mCurl.release());
+    }
 
-    void push(std::string record) { mQueue.push(std::move(record)); }
+    // A forked child sends nothing: the connection is its parent's, and another thread of that may have held
+    // a lock in the TLS library.
+    void push(std::string record) {
+        if (mProcess == getpid()) mQueue.push(std::move(record));
+    }
 
 private:
     std::string deliver(RecordQueue::Records& records, const std::atomic<bool>& isCancelled) {
@@ -138,7 +147,8 @@ private:
     const OnNtpTime mOnNtpTime;
     const std::string mUrl;
     const platform::CurlList mHeaders{curl_slist_append(nullptr, "Content-Type: application/octet-stream")};
-    const std::unique_ptr<CURL, Free> mCurl{platform::makeCurlEasy().release()};
+    const pid_t mProcess = getpid();
+    std::unique_ptr<CURL, Free> mCurl{platform::makeCurlEasy().release()};
     std::chrono::steady_clock::time_point mRestsUntil;  // the queue's thread only
     RecordQueue mQueue;
 };

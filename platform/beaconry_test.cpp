@@ -2,6 +2,7 @@
 #include "platform/beaconry.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <semaphore>
 
@@ -31,6 +32,26 @@ TEST(Beaconry, PostsOverHttpsToAVerifiedPeerOnly) {
     EXPECT_EQ(origin.requests()[0].target, "/events");
     BeaconryDestroy();
     unsetenv("SSL_CERT_FILE");
+}
+
+// Another thread may be inside the TLS library while the process forks.
+TEST(Beaconry, LeavesItsConnectionToTheParentOfAForkedChild) {
+    test::LiveOrigin origin({.tls = true});
+    origin.setAnswer("/", {.status = 200});
+    setenv("SSL_CERT_FILE", origin.certificateFile().c_str(), 1);
+    BeaconryInit(origin.url("/"), nullptr);
+    TickvaneSend(Kind::kEvent, "event");
+    ASSERT_TRUE(origin.awaitRequests(1));
+    const auto useInChild = [] {
+        alarm(60);
+        TickvaneSend(Kind::kEvent, "event");
+        BeaconryDestroy();
+        _exit(0);
+    };
+    EXPECT_EXIT(useInChild(), testing::ExitedWithCode(0), "");
+    TickvaneSend(Kind::kEvent, "event");
+    BeaconryDestroy();
+    EXPECT_EQ(origin.requests().size(), 2u);
 }
 
 TEST(Beaconry, StopsReadingAnEndlessAnswer) {

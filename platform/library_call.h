@@ -42,7 +42,7 @@ private:
 };
 
 // For what still has to leave through those libraries: the functions run at exit before they are closed, the
-// last one first. Not in a forked child, which has none of the threads.
+// last one first. A forked child has to say it anew.
 void runBeforeExit(void (*function)());
 
 // Exit handlers run from the last to the first, and ours has to be ahead of those of the libraries. So the

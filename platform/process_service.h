@@ -1,5 +1,8 @@
-// A service that any thread uses until it is stopped, at the latest when the process exits.
+// A service that any thread uses until it is stopped, at the latest when the process exits. A forked child
+// goes on with a copy.
 #pragma once
+
+#include <pthread.h>
 
 #include <memory>
 #include <mutex>
@@ -14,7 +17,8 @@ template <class Service>
 class ProcessService {
 public:
     static void start(std::shared_ptr<Service> service) {
-        [[maybe_unused]] static const bool once = (runBeforeExit(stopAtExit), true);
+        [[maybe_unused]] static const int once =
+            (stopBeforeExit(), pthread_atfork(nullptr, nullptr, stopBeforeExit));
         exchange(std::move(service));
     }
     static void stop() { exchange(nullptr); }  // the last user destroys it
@@ -25,6 +29,7 @@ public:
     }
 
 private:
+    static void stopBeforeExit() { runBeforeExit(stopAtExit); }
     static void stopAtExit() {
         SharedWait::untilExit();
         stop();

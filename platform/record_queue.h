@@ -6,16 +6,15 @@
 #include <deque>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <string>
-#include <thread>
 
 #include "platform/shared_wait.h"
 
 namespace platform {
 
 // What can't be delivered stays and is tried again after a growing pause. Only when too much has gathered,
-// the oldest records are dropped. Trouble is logged once, until it is over. Any thread.
+// the oldest records are dropped. Trouble is logged once, until it is over. A forked child has a queue of its
+// own, without the records of its parent. Any thread.
 class RecordQueue {
 public:
     using Records = std::deque<std::string>;
@@ -41,8 +40,8 @@ public:
         End whileDelivering = End::kLeftBehind);
     ~RecordQueue();  // flushes
 
-    // False in a forked child, where records are dropped, and while the system refuses the thread. Then they
-    // gather, and each asks for it again, as this does.
+    // False while the system refuses the thread. Then records gather, and each asks for it again, as this
+    // does.
     bool hasThread();
     void push(std::string record);
     // Tries at once. Returns when all that was pushed is delivered or can't be now, or after that time, which
@@ -51,16 +50,10 @@ public:
 
 private:
     class Work;
+    struct Process;
 
-    void startThread();  // any thread, as often as it likes
-
-    const std::shared_ptr<Work> mWork;
-    const std::string mThreadName;
     const End mEndWhileDelivering;
-    const pid_t mProcess;
-    std::mutex mStart;  // held to start the thread
-    std::atomic<bool> mHasThread = false;
-    std::thread mThread;
+    std::shared_ptr<Work> mWork;
 };
 
 }  // namespace platform

@@ -81,6 +81,7 @@ TEST(Tallyx, KeepsTheEventsOfAServiceThatSetsItselfUpLater) {
     bool (*const changes[])() = {
         [] { return chroot("/proc") == 0; },
         [] { return setuid(getuid() + 1) == 0; },
+        [] { return daemon(0, 0) == 0; },
     };
     for (const auto change : changes) {
         const test::TemporaryFolder folder;
@@ -291,6 +292,27 @@ TEST(RecordQueue, DeliversOnceTheSystemHasAThreadForIt) {
     queue.push("b");
     queue.flush();
     EXPECT_EQ(delivered, "ab");
+}
+
+TEST(RecordQueue, BeginsAnewInAForkedChild) {
+    using platform::RecordQueue;
+    std::string delivered;
+    RecordQueue queue(
+        "Test",
+        [&](RecordQueue::Records& records, const auto&) {
+            for (; !records.empty(); records.pop_front()) delivered += records.front();
+            return "";
+        },
+        nullptr);
+    queue.push("a");
+    queue.flush();
+    const auto push = [&] {
+        alarm(kHangsAfterSeconds);
+        queue.push("b");
+        queue.flush();
+        _exit(delivered == "ab" ? 0 : 1);
+    };
+    EXPECT_EXIT(push(), testing::ExitedWithCode(0), "");
 }
 
 TEST(LogFile, HoldsUpNobodyOnceTheSystemHasAThreadForIt) {

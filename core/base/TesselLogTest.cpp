@@ -179,13 +179,21 @@ TEST_F(LogTest, FileIsPrivateAndNeverAnothers) {
 
 TEST_F(LogTest, NobodyWaitsForAFileThatHangs) {
     const test::StuckFile file(directory / "a.txt");
-    const auto log = [&] {
+    const auto log = [&](bool isForkedLater) {
         alarm(60);
         TesselLog::setFile(directory / "a.txt");
+        TesselLog::printf(Level::Info, "Tag", "line");
+        if (isForkedLater && fork() != 0) {
+            int status = 0;
+            wait(&status);
+            _exit(status);
+        }
+        alarm(60);
         for (int i = 0; i < 1000; ++i) TesselLog::printf(Level::Error, "Tag", "line");
         std::exit(0);
     };
-    EXPECT_EXIT(log(), ::testing::ExitedWithCode(0), "");
+    EXPECT_EXIT(log(false), ::testing::ExitedWithCode(0), "");
+    EXPECT_EXIT(log(true), ::testing::ExitedWithCode(0), "");
 }
 
 TEST_F(LogTest, FileMayBeAPipeWhoseReaderComesAndGoes) {
@@ -229,7 +237,7 @@ TEST_F(LogTest, LastLineIsInTheFile) {
     } cases[] = {
         {"a normal end", false, Level::Info, std::exit},
         {"a crash after an error", false, Level::Error, _exit},
-        {"a forked child", true, Level::Info, _exit},
+        {"a forked child", true, Level::Error, _exit},
     };
     for (const auto& c : cases) {
         if (c.isForkedLater) {
