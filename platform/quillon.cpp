@@ -18,7 +18,12 @@ namespace fs = std::filesystem;
 constexpr size_t kKeptLogs = 10;
 constexpr const char* kEnding = ".rivlog";
 
-pid_t readMarker(const std::string& path) { return std::atoi(platform::readSmallFile(path).c_str()); }
+// Whether no other process has left the marker there that still runs. In a container every run may have the
+// same id.
+bool isForThisProcess(const std::string& markerPath) {
+    const pid_t process = std::atoi(platform::readSmallFile(markerPath).c_str());
+    return process == getpid() || (process > 0 && kill(process, 0) != 0 && errno == ESRCH);
+}
 
 struct Marker {
     Marker(std::string path, std::shared_ptr<platform::LogFile> log)
@@ -32,7 +37,7 @@ struct Marker {
             "Rivlog",
             [](platform::RecordQueue::Records& paths, const auto&) {
                 for (; !paths.empty(); paths.pop_front())
-                    if (readMarker(paths.front()) == getpid())  // else a later process has taken it over
+                    if (isForThisProcess(paths.front()))  // else a later one has taken it over
                         unlink(paths.front().c_str());
                 return "";
             },
@@ -80,8 +85,7 @@ void QuillonWrapperBase::LaunchReport() {
 void QuillonWrapperBase::ExitReport() { platform::ProcessService<Marker>::stop(); }
 
 void QuillonWrapperBase::UploadRivlogIfCrashed(const std::string& crashDirectory) {
-    const pid_t process = readMarker(mMarkerPath);
-    if (process <= 0 || kill(process, 0) == 0 || errno != ESRCH) return;
+    if (!isForThisProcess(mMarkerPath)) return;
     UploadRivlog(crashDirectory);
     unlink(mMarkerPath.c_str());
 }

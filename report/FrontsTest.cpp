@@ -102,6 +102,7 @@ TEST(Tallyx, KeepsTheEventsOfAServiceThatSetsItselfUpLater) {
 
 TEST(Quillon, SetsAsideTheLogOfAProcessThatCrashed) {
     const test::TemporaryFolder folder;
+    prctl(PR_SET_CHILD_SUBREAPER, 1);
     const auto run = [&](const char* lastWords, void (*end)(int)) {
         if (fork() == 0) {
             Quillon::getInstance().init(configFor(folder));
@@ -109,9 +110,16 @@ TEST(Quillon, SetsAsideTheLogOfAProcessThatCrashed) {
             Quillon::getInstance().writeRivlog(RIVLOG_ERROR, "Tag", lastWords);
             end(0);
         }
-        wait(nullptr);
+        while (wait(nullptr) > 0) {
+        }
     };
     run("all is well", std::exit);
+    run("all is well in a daemon", [](int status) {
+        const pid_t parent = getpid();
+        if (fork() != 0) _exit(status);
+        while (kill(parent, 0) == 0) usleep(1000);
+        std::exit(status);
+    });
     run("about to crash", _exit);
     EXPECT_THAT(filesIn(folder.path() / "crash"), ElementsAre());
     run("a new start", std::exit);
@@ -121,6 +129,15 @@ TEST(Quillon, SetsAsideTheLogOfAProcessThatCrashed) {
     EXPECT_THAT(readSmallFile(crashes[0]), HasSubstr("about to crash"));
     EXPECT_THAT(readSmallFile(folder.path() / "app.rivlog"),
                 testing::MatchesRegex("[0-9]+ E Tag: a new start\n"));
+}
+
+// As in a container.
+TEST(Quillon, KnowsACrashedProcessOfItsOwnId) {
+    const test::TemporaryFolder folder;
+    std::ofstream(folder.path() / "app.rivlog") << "about to crash";
+    std::ofstream(folder.path() / "app.pid") << getpid();
+    ASSERT_TRUE(Quillon::getInstance().init(configFor(folder)));
+    EXPECT_EQ(filesIn(folder.path() / "crash").size(), 1u);
 }
 
 TEST(Quillon, HandsInItsLogFromTimeToTime) {
