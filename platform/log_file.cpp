@@ -4,20 +4,38 @@
 
 namespace platform {
 
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+// Mostly both take less than 0.1 ms.
+constexpr std::chrono::milliseconds kLongestQuickWrite{1}, kLongestWaitForOne{5};
+
+}  // namespace
+
 LogFile::LogFile(const std::string& threadName, std::shared_ptr<RollingFile> file, RecordQueue::Log log)
     : mFile(std::move(file)),
       mQueue(
           threadName,
-          [file = mFile](RecordQueue::Records& lines, const auto&) { return file->appendAll(lines); },
+          [file = mFile, isQuick = mIsQuick](RecordQueue::Records& lines, const auto&) {
+              const auto longest = kLongestQuickWrite * lines.size();
+              const auto start = Clock::now();
+              std::string trouble = file->appendAll(lines);
+              *isQuick = trouble.empty() && Clock::now() - start < longest;
+              return trouble;
+          },
           std::move(log)) {}
 
-void LogFile::write(std::string line, bool mayBeLast) {
+void LogFile::write(std::string line, Kind kind) {
     if (!mQueue.hasThread()) {
         RollingFile(mFile->path(), mFile->fullPath()).append(line);  // one thread at a time has a file
         return;
     }
     mQueue.push(std::move(line));
-    if (mayBeLast || SharedWait::isAny()) mQueue.flush(SharedWait::kShortest);
+    if (kind == Kind::kError || SharedWait::isAny())
+        mQueue.flush(SharedWait::kShortest);
+    else if (kind == Kind::kStep && *mIsQuick)
+        mQueue.flush(kLongestWaitForOne);
 }
 
 }  // namespace platform

@@ -1,6 +1,7 @@
 // A log that makes nobody wait for a slow disk, or for whoever reads it from a pipe.
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <string>
 
@@ -14,13 +15,16 @@ class LogFile {
 public:
     LogFile(const std::string& threadName, std::shared_ptr<RollingFile> file, RecordQueue::Log log);
 
-    // What led to a crash must be in the file. So a thread waits a moment for a line that may be its last,
-    // but once only while the disk hangs.
-    void write(std::string line, bool mayBeLast);
+    // What led to a crash must be in the file. So a thread waits until a step is there, with all that came
+    // before it, if the disk was quick the last time. For an error it waits in any case, and longer, but once
+    // only while the disk hangs.
+    enum class Kind { kDetail, kStep, kError };
+    void write(std::string line, Kind kind);
     void flush() { mQueue.flush(); }
 
 private:
     const std::shared_ptr<RollingFile> mFile;
+    const std::shared_ptr<std::atomic<bool>> mIsQuick = std::make_shared<std::atomic<bool>>(true);
     RecordQueue mQueue;
 };
 

@@ -73,8 +73,11 @@ bool QuillonWrapperBase::InitRivlog(const std::string& directory, const std::str
 
 void QuillonWrapperBase::WriteRivlog(RIVLOG_LEVEL level, const char* tag, const char* message) {
     if (!mLog) return;
+    using Kind = platform::LogFile::Kind;
     mLog->write(std::to_string(time(nullptr)) + " " + "VDIWE"[level] + " " + tag + ": " + message + "\n",
-                level == RIVLOG_ERROR);
+                level == RIVLOG_ERROR  ? Kind::kError
+                : level >= RIVLOG_INFO ? Kind::kStep
+                                       : Kind::kDetail);
 }
 
 void QuillonWrapperBase::LaunchReport() {

@@ -25,8 +25,8 @@ public:
     bool InitRivlog(const std::string& directory, const std::string& processName,
                     platform::RecordQueue::Log log);
 
-    // Any thread, once that has returned. Nobody waits for the disk, but for a moment after an error, and to
-    // end the report for up to two seconds.
+    // Any thread, once that has returned. It waits for the disk as LogFile says, and whoever ends the report
+    // does for up to two seconds.
     void WriteRivlog(RIVLOG_LEVEL level, const char* tag, const char* message);
 
     // From the launch to ExitReport or a normal exit, a marker beside the log holds the process id. One that

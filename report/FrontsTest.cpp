@@ -339,7 +339,7 @@ TEST(LogFile, HoldsUpNobodyOnceTheSystemHasAThreadForIt) {
     test::refusedThreads = test::kAllThreads;
     platform::LogFile log("Test", std::make_shared<platform::RollingFile>(folder.path() / "log"), nullptr);
     test::refusedThreads = 0;
-    log.write("line", false);
+    log.write("line", platform::LogFile::Kind::kDetail);
     alarm(0);
 }
 

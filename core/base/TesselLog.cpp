@@ -111,8 +111,11 @@ std::shared_ptr<platform::LogFile> openFile() {
 void writeToFile(Level level, const char* tag, const char* message, int threadId, int64_t timeMs) {
     std::string line = LinePrefix(level, tag, threadId, timeMs).text;
     if (line.empty()) return;
+    using Kind = platform::LogFile::Kind;
     if (const auto file = openFile())
-        file->write(line.append(": ").append(message).append("\n"), level >= Level::Error);
+        file->write(line.append(": ").append(message).append("\n"), level >= Level::Error  ? Kind::kError
+                                                                    : level >= Level::Info ? Kind::kStep
+                                                                                           : Kind::kDetail);
 }
 
 void writeToConsole(Level level, const char* tag, const char* message, int threadId, int64_t timeMs) {

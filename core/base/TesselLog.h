@@ -1,5 +1,5 @@
 // The logger of the live layer. One call makes one line, which reaches the host's callbacks, the log file,
-// the debugger console and the reporting library, in this order. No line waits for the disk.
+// the debugger console and the reporting library, in this order. A slow disk holds up no line but an error.
 #pragma once
 
 #include <concepts>
@@ -82,8 +82,9 @@ public:
 
     // Opens the file for appending, in place of the one before. An empty path means a new file in the data
     // directory. Only its owner may read it, and one of another user isn't taken. When it is moved or
-    // deleted, a new one begins. The lines are written on a thread of the library's own. Only flushFile waits
-    // for that, for up to 2 s, and for a moment an error, which may tell of a crash to come.
+    // deleted, a new one begins, if the process may still make one. The lines are written on a thread of the
+    // library's own. Since a crash may follow, those from Info on wait for that, some 50 us, but once the disk
+    // is slow only errors do, for up to 0.1 s. flushFile waits for up to 2 s.
     static void setFile(const std::string& path);
     static void flushFile();
     static void setFileLevel(LogLevel level);

@@ -196,6 +196,19 @@ TEST_F(LogTest, NobodyWaitsForAFileThatHangs) {
     EXPECT_EXIT(log(true), ::testing::ExitedWithCode(0), "");
 }
 
+// A crash may follow. On a busy machine the thread that writes them may come too late for a few.
+TEST_F(LogTest, LinesAreInTheFileBeforeTheirCallReturns) {
+    constexpr int kLines = 100;
+    TesselLog::setFile(directory / "a.txt");
+    int found = 0;
+    for (int i = 0; i < kLines; ++i) {
+        const std::string line = "line " + std::to_string(i) + "\n";
+        TesselLog::printf(Level::Info, "Tag", "line %d", i);
+        found += read("a.txt").ends_with(line);
+    }
+    EXPECT_GT(found, kLines / 2);
+}
+
 TEST_F(LogTest, FileMayBeAPipeWhoseReaderComesAndGoes) {
     const std::string path = directory / "pipe";
     ASSERT_EQ(mkfifo(path.c_str(), S_IRUSR | S_IWUSR), 0);
