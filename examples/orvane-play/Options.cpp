@@ -18,9 +18,10 @@ using Json = tesselplayer::base::TesselJSONObject;
 namespace {
 
 // Plays faster while more than 2 s are buffered, to get back to the live edge, and slower while less than 1 s
-// is, which puts a stall off.
+// is, which puts a stall off. From further behind, as after a sleep of the machine, that would take minutes:
+// it skips.
 constexpr char kCatchUp[] = R"({"NetworkAdapt":
-    {"Enabled": 1, "HurryMillisecond": 2000, "SlowMillisecond": 1000, "SlowSpeed": 0.9}})";
+    {"Enabled": 1, "HurryMillisecond": 2000, "HurryStartMs": 6000, "SlowMillisecond": 1000, "SlowSpeed": 0.9}})";
 
 void require(bool holds, const std::string& complaint) {
     if (!holds) throw std::invalid_argument(complaint);
