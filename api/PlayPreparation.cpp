@@ -117,7 +117,7 @@ bool PlayPreparation::takeNextStream() {
     if (next.data.empty() || (mPlayer.play.userPlayed && !next.data.hasAnyStream())) return false;
     const bool isOther = !next.data.isSameStream(mPlayer.streamInfo());
     mPlayer.config->setStreamData(next.data);
-    mPlayer.play.mainBackupSwitchCount = 0;
+    mPlayer.stream.mainBackupSwitchCount = 0;
     mPlayer.lockReport()->setStreamData(next.data.getStreamInfo()->getStreamDataText());
     next.data = {};
     return isOther;

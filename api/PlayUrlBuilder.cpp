@@ -50,7 +50,7 @@ PlayUrlBuilder::Lookup PlayUrlBuilder::findServer(bool maySwitchLine) {
     TesselURLInfo& url = mPlayer.urlInfo();
     url = mChosen;
 
-    const std::string& fallbackIp = mPlayer.play.tavroFallbackFlvIp;
+    const std::string& fallbackIp = mPlayer.stream.tavroFallbackFlvIp;
     if (mPlayer.lockReport()->play.rtc.playFallback == 1 && !mPlayer.play.showedFirstFrame &&
         mPlayer.format() != TesselFormat::VANTEL &&
         mPlayer.settings()->vantelConfig.UseFlvIpFromMinisdp == 1 && TesselUtils::isIP(fallbackIp)) {
@@ -149,8 +149,8 @@ void PlayUrlBuilder::completeQuery() {
         const auto settings = mPlayer.settings();
         if (settings->vantelConfig.QueryWithFallbackType == 1)
             url.appendQuery("fallback_type", std::to_string(report->play.rtc.fallbackType), false);
-        if (settings->vantelConfig.UseFlvIpFromMinisdp == 1 && !mPlayer.play.tavroFallbackFlvIp.empty())
-            url.appendQuery("fallback_ip", mPlayer.play.tavroFallbackFlvIp, false);
+        if (settings->vantelConfig.UseFlvIpFromMinisdp == 1 && !mPlayer.stream.tavroFallbackFlvIp.empty())
+            url.appendQuery("fallback_ip", mPlayer.stream.tavroFallbackFlvIp, false);
     }
     if (mPlayer.resolution() != TesselResolution::AO) url.removeQuery("only_audio");
 

@@ -69,6 +69,12 @@ void PlayerContext::forgetPlay() {
     play = {};
     facts.play = PlayerFacts::Play();
     facts.play.resolution = state.resolution;
+    forgetStream();
+}
+
+void PlayerContext::forgetStream() {
+    stream = {};
+    facts.play.vvrixDegraded = false;
     config->chooseAnew(state.resolution);
 }
 

@@ -50,6 +50,7 @@ struct PlayerContext {
     // The end of a play, or of what was prepared for one: the player is like a new one then, but for what the
     // host has set on it.
     void forgetPlay();
+    void forgetStream();  // likewise, in a play that goes on with another
 
     // Tells the host of each change. A pause hides the changes until it ends.
     void setStatus(OrvaneStatus status);
@@ -105,6 +106,7 @@ struct PlayerContext {
 
     PlayerState state;
     PlayState play;
+    StreamState stream;
     SessionState session;
     NextStream next;
     CropAreas cropAreas;

@@ -100,18 +100,11 @@ struct PlayerState {
     bool destroyed = false;
 };
 
-// From the choice of a stream to the host's stop, across retries and switches. Whatever comes from the
-// stream's description, its server or its errors belongs here, or the next stream would play by it.
+// From the choice of a stream to the host's stop, across retries and switches.
 struct PlayState {
     struct ResolutionSwitch {
         OrvaneResolution resolution;
         OrvaneResolutionSwitchMethod method;
-    };
-    // Each line and each resolution counts its segments in its own way.
-    struct PlaylistPlace {
-        module::TesselLevel level = module::TesselLevel::NONE;
-        module::TesselResolution resolution = module::TesselResolution::NONE;
-        int32_t nextSegment = 0, playlistEnd = 0;
     };
 
     std::string vvSessionId;
@@ -129,20 +122,7 @@ struct PlayState {
     bool pendingResolutionSwitchReport = false;
     bool pendingPullRestartFirstFrame = false;
 
-    bool enableMainBackupSwitch = true;
-    int32_t mainBackupSwitchCount = 0;  // with this stream data
-    bool vantelMainBackupSwitched = false;
-    std::optional<int64_t> lastLineSwitchInStallMs;  // on the steady clock
-    bool backupToOrigin = false;     // after certain errors, retries take the origin resolution
-    std::string tavroFallbackFlvIp;  // where the real-time transport sends an FLV play
-
-    module::TesselFormat formatBeforeAudioOnly = module::TesselFormat::NONE;
     std::optional<float> savedCatchupSpeed;  // while a poor network holds the speed at 1
-    bool skipsLoudnessBalance = false;       // while the sound is that of a call between publishers
-    int64_t lastRenderDts = -1;
-    int32_t timeShiftSec = 0;
-    PlaylistPlace timeShiftPlace;       // up to which it was played
-    PlaylistPlace awaitedPlace;         // since then, of a list that has brought nothing yet
     int64_t lastVideoRenderTimeMs = 0;  // of the engine that was stopped last
     int64_t lastAudioRenderTimeMs = 0;
     // 0 or less without the track. It may have paused long before, while the other one played.
@@ -152,6 +132,31 @@ struct PlayState {
         const int64_t other = isVideo ? lastAudioRenderTimeMs : lastVideoRenderTimeMs;
         return own > 0 && other - own >= kLongPauseMs ? other : own;
     }
+};
+
+// One stream of a play: the host may set another, which the next opening takes. Whatever comes from the
+// stream's description, its server or its errors belongs here, or the next one would play by it.
+struct StreamState {
+    // Each line and each resolution counts its segments in its own way.
+    struct PlaylistPlace {
+        module::TesselLevel level = module::TesselLevel::NONE;
+        module::TesselResolution resolution = module::TesselResolution::NONE;
+        int32_t nextSegment = 0, playlistEnd = 0;
+    };
+
+    bool enableMainBackupSwitch = true;
+    int32_t mainBackupSwitchCount = 0;  // since it was last described
+    bool vantelMainBackupSwitched = false;
+    std::optional<int64_t> lastLineSwitchInStallMs;  // on the steady clock
+    bool backupToOrigin = false;     // after certain errors, retries take the origin resolution
+    std::string tavroFallbackFlvIp;  // where the real-time transport sends an FLV play
+
+    module::TesselFormat formatBeforeAudioOnly = module::TesselFormat::NONE;
+    bool skipsLoudnessBalance = false;  // while the sound is that of a call between publishers
+    int64_t lastRenderDts = -1;
+    int32_t timeShiftSec = 0;
+    PlaylistPlace timeShiftPlace;  // up to which it was played
+    PlaylistPlace awaitedPlace;    // since then, of a list that has brought nothing yet
 };
 
 // One opening of the stream, with one engine.

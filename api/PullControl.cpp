@@ -88,7 +88,7 @@ bool PullControl::switchLine(const TesselJSONObject& config) {
         return std::ranges::find(names, name) != names.end();
     };
 
-    bool& switchesByItself = mPlayer.play.enableMainBackupSwitch;
+    bool& switchesByItself = mPlayer.stream.enableMainBackupSwitch;
     switchesByItself = config.optBool("enable_sdk_auto_switch", switchesByItself);
     if (!switchesByItself) mPlayer.retry->setLineSwitchConfig({});
 

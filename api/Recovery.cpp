@@ -130,7 +130,7 @@ bool Recovery::avoidCodec(int64_t code) {
 void Recovery::considerOrigin(int64_t code) {
     const auto settings = mPlayer.settings();
     if (code == error::kAudioDecodeFailed && settings->EnableBackupResOnDecodeError == 1 &&
-        mPlayer.play.mainBackupSwitchCount == 0 && mSwitcher.isSupportSwitchMainAndBackup()) {
+        mPlayer.stream.mainBackupSwitchCount == 0 && mSwitcher.isSupportSwitchMainAndBackup()) {
         TESSEL_LOGI(mPlayer.id, "try backup first because of decode error, code: %" PRId64, code);
         return;
     }
@@ -140,7 +140,7 @@ void Recovery::considerOrigin(int64_t code) {
                        error::kHttpServerError, error::kHttpContentTypeInvalid})) {
         TESSEL_LOGI(mPlayer.id, "switch to origin because of decode error, code: %" PRId64, code);
         mPlayer.lockReport()->play.address.backupToOrigin = 1;
-        mPlayer.play.backupToOrigin = true;
+        mPlayer.stream.backupToOrigin = true;
     }
 }
 
@@ -148,14 +148,14 @@ void Recovery::considerOrigin(int64_t code) {
 bool Recovery::maySwitchLineInThisFormat() {
     const bool isEnabled = mPlayer.format() != TesselFormat::VANTEL ||
                            (mPlayer.settings()->vantelConfig.EnableMainBackup == 1 &&
-                            !std::exchange(mPlayer.play.vantelMainBackupSwitched, true));
+                            !std::exchange(mPlayer.stream.vantelMainBackupSwitched, true));
     TESSEL_LOGD(mPlayer.id, "format: %s, %s switch main and backup stream", mPlayer.formatName(),
                 isEnabled ? "enable" : "disable");
     return isEnabled;
 }
 
 bool Recovery::mayLeaveLine() {
-    return !mPlayer.play.backupToOrigin && mSwitcher.isSupportSwitchMainAndBackup() &&
+    return !mPlayer.stream.backupToOrigin && mSwitcher.isSupportSwitchMainAndBackup() &&
            maySwitchLineInThisFormat();
 }
 
@@ -176,7 +176,7 @@ void Recovery::retry(const char* callApi, OrvaneSessionReason reason) {
         return;
     }
     mControl.reopen(callApi, reason, [this] {
-        if (mPlayer.play.backupToOrigin) mPlayer.config->setResolution(TesselResolution::ORIGIN, false);
+        if (mPlayer.stream.backupToOrigin) mPlayer.config->setResolution(TesselResolution::ORIGIN, false);
     });
 }
 

@@ -180,10 +180,10 @@ void SeiLoudness::decideSkip(const TesselJSONObject& sei) {
     const std::string source = sei.optString("source", "");
     if (mPlayer.settings()->EnableSkipAudioBalanceInLink == 1 && !source.empty()) {
         const bool isCall = source == "QxPlovik" && sei.has("app_data");
-        if (std::exchange(mPlayer.play.skipsLoudnessBalance, isCall) != isCall)
+        if (std::exchange(mPlayer.stream.skipsLoudnessBalance, isCall) != isCall)
             TESSEL_LOGD(mPlayer.id, "[live_audio] %s audio balance by sei", isCall ? "skip" : "resume");
     }
-    const bool skip = mPlayer.play.skipsLoudnessBalance ||
+    const bool skip = mPlayer.stream.skipsLoudnessBalance ||
                       mPlayer.properties().getInt("SarnexKeySetEnableVolumeBalancePhase2", 0) == 0;
     mPlayer.mediaPlayer->setIntOption(MEDIA_PLAYER_OPTION_ENABLE_SKIP_AUDIO_EFFECT, skip);
     if (skip) mPlayer.lockReport()->play.loudness.hasSkipAudioBalanceBySei = 1;

@@ -119,13 +119,13 @@ void StallTracker::recoverDelayLater() {
 
 void StallTracker::recordVideoRenderStall(int64_t stallTimeMs) {
     TesselStallWindowCounter& window = mPlayer.session.lineSwitchInStall;
-    if (!mPlayer.play.enableMainBackupSwitch || !window.isEnabled() ||
+    if (!mPlayer.stream.enableMainBackupSwitch || !window.isEnabled() ||
         mPlayer.facts.status != OrvaneStatusPlaying)
         return;
     const int64_t nowMs = TesselTime::nowMs();
     window.add(stallTimeMs, nowMs);
     const int32_t periodMs = window.periodMs;  // a switch ends the session, and the window with it
-    const auto lastSwitchMs = mPlayer.play.lastLineSwitchInStallMs;
+    const auto lastSwitchMs = mPlayer.stream.lastLineSwitchInStallMs;
     const int64_t sinceSwitchMs = lastSwitchMs ? nowMs - *lastSwitchMs : -1;
     if (lastSwitchMs && sinceSwitchMs < periodMs) return;
 
@@ -135,8 +135,9 @@ void StallTracker::recordVideoRenderStall(int64_t stallTimeMs) {
     if (tolerated < 1 || measured <= tolerated) return;
 
     const OrvaneErrorCode reason = byCount ? OrvaneErrorCodeLineStalledOften : OrvaneErrorCodeLineStalledLong;
+    mPlayer.stream.lastLineSwitchInStallMs = nowMs;  // first, since the switch may lead to another stream
     const bool hasSwitched = mSwitcher.switchMainBackup("recordVideoRenderStall", reason);
-    if (hasSwitched) mPlayer.play.lastLineSwitchInStallMs = nowMs;
+    if (!hasSwitched) mPlayer.stream.lastLineSwitchInStallMs = lastSwitchMs;
     TESSEL_LOGI(mPlayer.id,
                 "lineSwitch in %s, %d(>threshold: %" PRId64 ") %s: %" PRId64
                 ", result: %d, switchDelay: %" PRId64,

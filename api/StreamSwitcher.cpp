@@ -86,10 +86,10 @@ void StreamSwitcher::switchResolutionInternal(const PlayState::ResolutionSwitch&
     mPlayer.play.paused = false;  // the host's switch ends a pause
     mPlayer.play.pendingResolutionSwitchReport = true;
 
-    TesselFormat& formatBefore = mPlayer.play.formatBeforeAudioOnly;
+    TesselFormat& formatBefore = mPlayer.stream.formatBeforeAudioOnly;
     if (target == TesselResolution::AO) {
         // That of a time shift holds no longer than the shift.
-        formatBefore = mPlayer.play.timeShiftSec > 0 ? TesselFormat::NONE : mPlayer.format();
+        formatBefore = mPlayer.stream.timeShiftSec > 0 ? TesselFormat::NONE : mPlayer.format();
     } else if (formatBefore != TesselFormat::NONE) {
         mPlayer.config->setFormat(std::exchange(formatBefore, TesselFormat::NONE), false);
     }
@@ -216,7 +216,7 @@ bool StreamSwitcher::isSupportSwitchMainAndBackup() const {
     // In the mode "Forward" the retry processor may have rules of its own for the lines.
     const std::string mode = mPlayer.streamInfo().getStreamMode();
     const base::TesselJSONObject rules = mPlayer.settings()->lineSwitch.object();
-    if (mPlayer.play.enableMainBackupSwitch && (mode != "Forward" || !rules.optBool("enable", false)))
+    if (mPlayer.stream.enableMainBackupSwitch && (mode != "Forward" || !rules.optBool("enable", false)))
         return true;
     TESSEL_LOGD(mPlayer.id, "switchMainBackup, not enable, streamMode: %s, lineSwitchConfig: %s",
                 mode.c_str(), rules.toString().c_str());
@@ -230,14 +230,15 @@ bool StreamSwitcher::hasOtherLine() const {
 }
 
 std::optional<TesselResolution> StreamSwitcher::resolutionBeforeOrigin() const {
-    if (!mPlayer.play.backupToOrigin || mPlayer.resolution() != TesselResolution::ORIGIN) return std::nullopt;
+    if (!mPlayer.stream.backupToOrigin || mPlayer.resolution() != TesselResolution::ORIGIN)
+        return std::nullopt;
     const TesselResolution before = resolutionFromString(mPlayer.lockReport()->play.abr.lastRes);
     if (before == TesselResolution::NONE) return std::nullopt;
     return before;
 }
 
 bool StreamSwitcher::switchMainBackup(const char* callApi, OrvaneErrorCode reason) {
-    if (reason != OrvaneErrorCodeLineWithdrawn && !mPlayer.play.enableMainBackupSwitch) {
+    if (reason != OrvaneErrorCodeLineWithdrawn && !mPlayer.stream.enableMainBackupSwitch) {
         TESSEL_LOGW(mPlayer.id, "switchMainBackup, not enable, sessionReason: %d", reason);
         return false;
     }
@@ -256,7 +257,7 @@ bool StreamSwitcher::switchMainBackup(const char* callApi, OrvaneErrorCode reaso
         resolution = *before;
 
     mPlayer.retry->takeFreshStart();
-    ++mPlayer.play.mainBackupSwitchCount;
+    ++mPlayer.stream.mainBackupSwitchCount;
     mPlayer.observer->onMainBackupSwitch(
         mPlayer.owner, toBackup ? OrvaneStreamTypeBackup : OrvaneStreamTypeMain, OrvaneError(reason));
     const int32_t direction = toBackup ? kReasonMainToBackup : kReasonBackupToMain;

@@ -58,7 +58,7 @@ void TraitRelay::onPacketDidReceive(int32_t mediaType, int64_t dts, int64_t pts,
 
 void TraitRelay::onFrameWillRender(int32_t mediaType, int64_t dts, int64_t pts, const std::string& info) {
     mPlayer.thread.postTask([=, this] {
-        mPlayer.play.lastRenderDts = dts;
+        mPlayer.stream.lastRenderDts = dts;
         if (measuresSeiDelay()) mPlayer.logger().onFrameWillRender(mediaType, pts);
         if (mPlayer.settings()->EnableFrameNotifyOpt == 0) reportRenderMetaInfo(mediaType, pts, info);
     });

@@ -417,6 +417,26 @@ TEST_F(UsedPlayer, BeginsANewStreamThatItOpensByItselfWhereTheHostWantsIt) {
     }
 }
 
+TEST_F(UsedPlayer, MayLeaveTheLineOfANewStreamThoughItHasJustLeftAnother) {
+    const auto stallOften = [&] { say(notice::kVideoRenderStall, 2, 600); };
+    for (const bool isLeftForTheNewStream : {false, true}) {
+        SCOPED_TRACE(isLeftForTheNewStream);
+        renewPlayer();
+        playFirst(kStallRules);
+        if (!isLeftForTheNewStream) {
+            stallOften();
+            ASSERT_TRUE(await({"line 1", "video"}));
+        }
+        test::LiveOrigin server({.joinAfterMs = 1500});
+        player->setStreamDataInfo(describeAt(server, kStallRules).c_str(), false);
+        isLeftForTheNewStream ? stallOften() : engineSays(notice::kError, error::kReceiveFailed);
+        ASSERT_TRUE(await({"Preparing", "video"}));
+        stallOften();
+        EXPECT_TRUE(await({"line 1", "video"}));
+        release();
+    }
+}
+
 TEST_F(UsedPlayer, ChoosesTheFormatOfANewStreamThatARetryOpens) {
     playFirst(R"({"SuggestFormat": "dravik"})");
     test::LiveOrigin server({.joinAfterMs = 1500});
