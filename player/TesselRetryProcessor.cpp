@@ -146,7 +146,7 @@ void TesselRetryProcessor::reset() {
     ++mResetCount;
     mRetryCount = 0;
     mOutage = {};
-    mRow = {};
+    mTrouble = {};
     mHandler->removeCallbacksAndMessages(false);
 }
 
@@ -157,17 +157,18 @@ void TesselRetryProcessor::onPlaying() {
 }
 
 bool TesselRetryProcessor::takeFreshStart() {
-    if (mRow.hasStartedAfresh) return false;
+    if (mTrouble.hasChangedLine) return false;
     mRetryCount = 0;
-    mRow = {
-        .stallStartMs = mRow.stallStartMs, .hasStartedAfresh = true, .hasOtherStream = mRow.hasOtherStream};
+    mTrouble = {.stallStartMs = mTrouble.stallStartMs,
+                .hasChangedLine = true,
+                .hasChangedStream = mTrouble.hasChangedStream};
     return true;
 }
 
 bool TesselRetryProcessor::beginOtherStream() {
-    if (mRow.hasOtherStream) return false;
+    if (mTrouble.hasChangedStream) return false;
     reset();
-    mRow.hasOtherStream = true;
+    mTrouble.hasChangedStream = true;
     return true;
 }
 
@@ -212,8 +213,8 @@ void TesselRetryProcessor::onError(const TesselErrorRecord& reported) {
 
     const int32_t count = ++mRetryCount;
     TESSEL_LOGD(mInstanceId, "current retry count: %d", count);
-    if (count > mRow.tooMuchRetryAbove) {
-        mRow.tooMuchRetryAbove += kTooMuchRetryEvery;
+    if (count > mTrouble.tooMuchRetryAbove) {
+        mTrouble.tooMuchRetryAbove += kTooMuchRetryEvery;
         if (!tell(&Callback::onToMuchRetry)) return;
     }
 
@@ -221,7 +222,7 @@ void TesselRetryProcessor::onError(const TesselErrorRecord& reported) {
     TESSEL_LOGD(mInstanceId, "retry limit: %d", mRetryCountLimit);
     if (count > mRetryCountLimit) action = Action::kReportOutside;
     if (isLineSwitchDue(action)) {
-        mRow.lastLineSwitchCount = count;
+        mTrouble.lastLineSwitchCount = count;
         action = Action::kSwitchLine;
     }
     if (count > kQuickRetries) forgetServerAddress();
@@ -251,7 +252,7 @@ TesselRetryProcessor::Action TesselRetryProcessor::classify(const TesselErrorRec
 }
 
 bool TesselRetryProcessor::isLineSwitchDue(Action action) const {
-    const int32_t last = mRow.lastLineSwitchCount;
+    const int32_t last = mTrouble.lastLineSwitchCount;
     TESSEL_LOGD(mInstanceId, "enable switch line: %d, retryAction: %d, last line switch retry count: %d",
                 mLineSwitch.enabled, static_cast<int32_t>(action), last);
     if (!mLineSwitch.enabled || (action != Action::kNextUrlLater && action != Action::kResetLater))
@@ -345,7 +346,7 @@ void TesselRetryProcessor::onStall(bool isStart, bool instantly) {
     TESSEL_LOGD(mInstanceId, "onStall, isStart: %s, instantly: %s", isStart ? "true" : "false",
                 instantly ? "true" : "false");
     if (!isStart) {
-        mRow.stallStartMs.reset();
+        mTrouble.stallStartMs.reset();
         return onPlaying();
     }
     if (!mStarted) return;
@@ -358,7 +359,7 @@ void TesselRetryProcessor::onStall(bool isStart, bool instantly) {
 
 void TesselRetryProcessor::pauseStall() {
     mOutage.hasPausedStall = mHandler->hasMessages(kStallRetry);
-    mRow.stallStartMs.reset();
+    mTrouble.stallStartMs.reset();
     mHandler->removeMessages(kStallRetry);
 }
 
@@ -367,13 +368,13 @@ void TesselRetryProcessor::resumeStall() {
 }
 
 void TesselRetryProcessor::armStallTimer() {
-    if (!mRow.stallStartMs) mRow.stallStartMs = TesselTime::nowMs();
+    if (!mTrouble.stallStartMs) mTrouble.stallStartMs = TesselTime::nowMs();
     if (!mHandler->hasMessages(kStallRetry)) scheduleStallTimer(mStallRetryIntervalMs);
 }
 
 // No later than the time-out, if that is yet to come.
 void TesselRetryProcessor::scheduleStallTimer(int64_t afterMs) {
-    const int64_t leftMs = mStallRetryTimeoutMs - (TesselTime::nowMs() - *mRow.stallStartMs);
+    const int64_t leftMs = mStallRetryTimeoutMs - (TesselTime::nowMs() - *mTrouble.stallStartMs);
     mHandler->postEmptyMessageDelayed(kStallRetry, leftMs > 0 ? std::min(leftMs, afterMs) : afterMs);
 }
 
@@ -382,7 +383,7 @@ void TesselRetryProcessor::scheduleStallTimer(int64_t afterMs) {
 // end more time is all that helps.
 int64_t TesselRetryProcessor::timeToOpenMs() const {
     constexpr int64_t kEnoughMs = 5000;
-    const int32_t doublings = mOutage.cutOpens + std::max(mRow.cutPlays - kQuickRetries, 0);
+    const int32_t doublings = mOutage.cutOpens + std::max(mTrouble.cutPlays - kQuickRetries, 0);
     int64_t ms = mStallRetryIntervalMs;
     for (int32_t i = 0; i < doublings && ms < kEnoughMs; ++i) ms = std::min(2 * ms, kEnoughMs);
     return ms;
@@ -391,7 +392,7 @@ int64_t TesselRetryProcessor::timeToOpenMs() const {
 void TesselRetryProcessor::onStallTimer() {
     const uint64_t resetCount = mResetCount;
     const int64_t nowMs = TesselTime::nowMs();
-    const int64_t stallMs = nowMs - *mRow.stallStartMs;
+    const int64_t stallMs = nowMs - *mTrouble.stallStartMs;
     if (stallMs >= mStallRetryTimeoutMs) {
         TESSEL_LOGD(mInstanceId, "MSG_STALL_RETRY not timeout");
         const TesselErrorRecord error(TesselErrorRecord::kStallTimeout, "Stall retry timeout",
@@ -407,7 +408,7 @@ void TesselRetryProcessor::onStallTimer() {
         return scheduleStallTimer(timeToOpenMs() - openMs);
 
     TESSEL_LOGD(mInstanceId, "stall timeout, trigger retry");
-    ++(mHasPlayed ? mRow.cutPlays : mOutage.cutOpens);
+    ++(mHasPlayed ? mTrouble.cutPlays : mOutage.cutOpens);
     scheduleStallTimer(timeToOpenMs());
     reportRetry(TesselErrorRecord::kStall);
     if (mResetCount != resetCount) return;  // the host has stopped on hearing the report

@@ -102,7 +102,7 @@ private:
         int32_t errorSteps = -1;    // errors from one switch to the next
     };
 
-    // What the next picture ends.
+    // Until the next picture.
     struct Outage {
         std::optional<int64_t> lastReportMs;
         int32_t errorReportsLeft = 7;
@@ -113,14 +113,14 @@ private:
         bool resolutionDegraded = false;
     };
 
-    // What only a play that lasts ends, together with the count.
-    struct Row {
+    // Outages with next to no play between them are one trouble. mRetryCount counts its errors.
+    struct Trouble {
         std::optional<int64_t> stallStartMs;
         int32_t cutPlays = 0;  // by the stall's timer
         int32_t tooMuchRetryAbove = 2;
         int32_t lastLineSwitchCount = -1;
-        bool hasStartedAfresh = false;
-        bool hasOtherStream = false;
+        bool hasChangedLine = false;
+        bool hasChangedStream = false;
     };
 
     void handleMessage(const base::TesselMessage& message) override;
@@ -161,7 +161,7 @@ private:
     uint64_t mResetCount = 0;
     std::atomic<int32_t> mRetryCount = 0;
     Outage mOutage;
-    Row mRow;
+    Trouble mTrouble;
 };
 
 }  // namespace tesselplayer::module
