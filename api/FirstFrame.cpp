@@ -50,7 +50,7 @@ void FirstFrame::onAudioRenderStart() {
     } else if (engine.isRadioMode()) {
         TESSEL_LOGI(mPlayer.id, "player: %p, radio mode render start", mPlayer.mediaPlayerId());
         onFirstFrameRendered(true);
-    } else if (mPlayer.session.showedFirstFrame) {
+    } else if (mPlayer.session.hasBegun) {
         endStall();
     } else {
         wasPlayingSoundAlone() ? onFirstFrameRendered(false) : checkSoundAlone();
@@ -66,7 +66,7 @@ bool FirstFrame::wasPlayingSoundAlone() const {
 // wrap.
 void FirstFrame::checkSoundAlone() {
     SessionState& session = mPlayer.session;
-    if (session.showedFirstFrame || session.failed) return;
+    if (session.hasBegun || session.failed) return;
     const auto position =
         static_cast<uint32_t>(mPlayer.mediaPlayer->getLongOption(MEDIA_PLAYER_OPTION_IS_CURRENT_POSITION, 0));
     if (session.soundBeganAt == 0) session.soundBeganAt = position;
@@ -81,7 +81,7 @@ void FirstFrame::checkSoundAlone() {
 void FirstFrame::onFirstFrameRendered(bool isVideo) {
     const int64_t nowMs = TesselTime::currentTimeMs();
     describeVideo();
-    if (std::exchange(mPlayer.session.showedFirstFrame, true)) {
+    if (std::exchange(mPlayer.session.hasBegun, true)) {
         TESSEL_LOGW(mPlayer.id, "onFirstFrameRendered, mShowedFirstFrame: 1, mIsRetrying: 0");
         if (isVideo) reportFirstPicture();  // the sound has begun alone
         return;

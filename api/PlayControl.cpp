@@ -106,7 +106,7 @@ void PlayControl::resume() {
     TesselMediaPlayer& mediaPlayer = *mPlayer.mediaPlayer;
     mediaPlayer.resume();
     mPlayer.applyMute();
-    if (mPlayer.session.showedFirstFrame) {
+    if (mPlayer.session.hasBegun) {
         mPlayer.setStatus(OrvaneStatusPlaying);
     } else {
         mPlayer.setStatus(mediaPlayer.isPreparing() ? OrvaneStatusPreparing : OrvaneStatusPrepared);
@@ -406,7 +406,7 @@ void PlayControl::takeLastWordsOfEngine() {
     const TesselMediaPlayer& engine = *mPlayer.mediaPlayer;
     if (const int32_t end = engine.getIntOption(kPlaylistAwaited, 0); end != 0)
         mPlayer.stream.awaitedPlace = {mPlayer.level(), mPlayer.resolution(), 0, end};
-    if (mPlayer.session.showedFirstFrame) {  // a failed attempt leaves the times of the last good one
+    if (mPlayer.session.hasBegun) {  // a failed attempt leaves the times of the last good one
         if (const int32_t end = engine.getIntOption(kPlaylistEnd, 0); end != 0)
             mPlayer.stream.timeShiftPlace = {mPlayer.level(), mPlayer.resolution(),
                                              engine.getIntOption(kSegment, 0), end};

@@ -163,7 +163,7 @@ struct StreamState {
 struct SessionState {
     bool failed = false;  // the engine has reported its end, and what it says after that doesn't count
     bool retryOnOtherLine = false;
-    bool showedFirstFrame = false;  // or played enough sound without any
+    bool hasBegun = false;          // shown a picture, or played enough sound without any
     bool isFirstOfPlay = false;     // to show one
     bool firstPictureReported = false;
     bool firstAudioFrameReported = false;

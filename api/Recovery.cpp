@@ -102,7 +102,7 @@ bool Recovery::judgeServer(int64_t code) {
     const bool mayOtherPlay =
         dns.isRedirected() || (!hasRedirected && isAmong(code, {error::kHttpServerError,
                                                                 error::kReceiveFailed, error::kReadTimeout}));
-    if (mayOtherPlay && !mPlayer.session.showedFirstFrame)
+    if (mayOtherPlay && !mPlayer.session.hasBegun)
         dns.passOverServer(hasReachedServer());
     else if (dns.isRedirected())
         dns.forgetRedirect();
@@ -183,7 +183,7 @@ void Recovery::retry(const char* callApi, OrvaneSessionReason reason) {
 void Recovery::onRetryResetPlayer(bool rightNow) {
     // A stall in which the server has brought nothing for as long as an open may take. A playlist may stand
     // still on this line alone.
-    if (!rightNow && !mPlayer.session.failed && !mPlayer.session.showedFirstFrame) {
+    if (!rightNow && !mPlayer.session.failed && !mPlayer.session.hasBegun) {
         mPlayer.config->getDNS().passOverServer(hasReachedServer());
         if (mayLeaveLine() && tryOtherLine("onRetryResetPlayer")) return;
     }

@@ -94,7 +94,7 @@ void StallTracker::onBufferingEnd(int64_t value) {
                 mPlayer.mediaPlayerId(), stalls.lastDurationMs, stalls.totalTimeMs);
 
     // A stall may end by itself after it was given up.
-    if (mPlayer.session.showedFirstFrame) mPlayer.setStatus(OrvaneStatusPlaying);
+    if (mPlayer.session.hasBegun) mPlayer.setStatus(OrvaneStatusPlaying);
     mPlayer.reportStallEnd();
     mPlayer.retry->onStall(false, false);
     if (mPlayer.play.showedFirstFrame) mPlayer.logger().onStallEnd(TesselLiveLoggerV2::kBufferingEnd);
