@@ -167,7 +167,7 @@ void PlayControl::doPlay(int32_t sessionReason, int64_t timeMs) {
     if (!isProcessed) return failOpen({OrvaneErrorCodeSetUp, "process failed"});
 
     PlayUrlBuilder& url = mPreparation.url();
-    if (!url.updateUrlInfo({.callByUser = callByUser})) return giveUp(OrvaneError(OrvaneErrorCodeDNS));
+    if (!url.updateUrlInfo({.callByUser = callByUser})) return giveUp(OrvaneError(OrvaneErrorCodeDNS), true);
     mPlayer.logger().onMaybeTavroSessionStart(timeMs);
     if (const auto settings = mPlayer.settings(); settings->EnableNoReachCrash == 1) {
         if (const auto ensurer = mPlayer.liveEnsurer.current())
@@ -210,16 +210,15 @@ bool PlayControl::mayOpen(bool callByUser, int64_t timeMs) {
 
 void PlayControl::failOpen(const OrvaneError& error) {
     TESSEL_LOGE(mPlayer.id, "%s", error.errorMsg);
-    mPlayer.observer->onError(mPlayer.owner, error);
     giveUp(error);
 }
 
-// No engine runs, so nothing will be retried before the host's next play.
-void PlayControl::giveUp(const OrvaneError& reported) {
+void PlayControl::giveUp(const OrvaneError& error, bool isReported) {
     mPlayer.retry->reset();
     mPlayer.logger().onGivenUp();
+    if (!isReported) mPlayer.observer->onError(mPlayer.owner, error);
     mPlayer.setStatus(OrvaneStatusError);
-    mPlayer.reportPendingResolutionSwitch(reported);
+    mPlayer.reportPendingResolutionSwitch(error);
     mPlayer.reportStallEnd();
 }
 

@@ -33,6 +33,9 @@ public:
     // for later.
     void reopen(const char* callApi, int32_t sessionReason, const std::function<void()>& change = nullptr);
 
+    // Nothing will be retried before the host's next play. It hears of the error, unless it has already.
+    void giveUp(const OrvaneError& error, bool isReported = false);
+
     // The picture stood still from the last frame of the stopped engine until now.
     void reportRenderStallAcrossRestart();
 
@@ -46,7 +49,6 @@ private:
     void armRecovery();
     void recordOpen(const PlayUrlBuilder::Request& request);
     void failOpen(const OrvaneError& error);
-    void giveUp(const OrvaneError& reported);
 
     void doStop(bool callByUser, const char* callApi);
     void takeLastWordsOfEngine();

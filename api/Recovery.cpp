@@ -206,10 +206,7 @@ void Recovery::onRetryResolutionDegrade(bool alreadyDegraded) {
 void Recovery::onRetryReportOutside(const TesselErrorRecord&) {
     // What the host has set since the last attempt began gets its own.
     if (mPlayer.opensOtherStreamNext() && mPlayer.retry->beginOtherStream()) return onRetryNextPlayURL();
-    mPlayer.retry->reset();
-    mPlayer.logger().onGivenUp();
-    mPlayer.reportPlayerError(OrvaneError(OrvaneErrorCodeGivenUp));
-    mPlayer.reportStallEnd();
+    mControl.giveUp(OrvaneError(OrvaneErrorCodeGivenUp));
 }
 
 void Recovery::onTavroFallBack() {
