@@ -631,13 +631,13 @@ TEST_F(Recover, EndsThoughTheHostSetsAnotherStreamForEachThatItCannotDecode) {
         description.merge(Json().put("common", Json().put("stream", std::to_string(++n))), true);
         return description.toString();
     };
-    playDescription(describeAnother());
     journal->on("error -301", [&](Orvane*) { player->setStreamDataInfo(describeAnother().c_str(), true); });
     journal->on("Prepared", [&](Orvane*) {
         onPlayerThread([&](PlayerContext& context) {
             context.thread.post([&] { engineSays(notice::kError, error::kVideoDecodeFailed); });
         });
     });
+    playDescription(describeAnother());
     EXPECT_TRUE(await({"error -301", kGivenUp}));
     release();
 }
