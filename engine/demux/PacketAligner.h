@@ -1,4 +1,4 @@
-// Lets the tracks begin together after a seek.
+// Lets the tracks begin together after a seek, and where live sound has a playlist of its own.
 #pragma once
 
 #include <deque>
@@ -18,7 +18,7 @@ public:
 
     int32_t read(AVPacket* packet);
     void reset();
-    void align(int32_t leading, int64_t timeMs);
+    void align(int32_t leading, int64_t timeMs);  // INT64_MAX: whenever that track begins
 
 private:
     const Read mReadNext;
