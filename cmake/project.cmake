@@ -3,6 +3,7 @@
 add_library(project_flags INTERFACE)
 target_compile_features(project_flags INTERFACE cxx_std_20)
 target_include_directories(project_flags INTERFACE ${CMAKE_SOURCE_DIR})
+target_compile_definitions(project_flags INTERFACE ORVANE_OWN_CODE)
 target_compile_options(project_flags INTERFACE
     -Wall -Wextra -Werror=format-security -Werror=return-type -fvisibility=hidden -fvisibility-inlines-hidden)
 if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)

@@ -29,32 +29,32 @@ void BaseConfig::setIntValue(int32_t key, int32_t value) {
     if (!implOf(*this).frozen) implOf(*this).setIntValue(key, value);
 }
 
-QxUserConfig::QxUserConfig() : BaseConfig(new BaseConfigImpl(Parent())) {}
+QxUserConfig::QxUserConfig() : BaseConfig(::new BaseConfigImpl(Parent())) {}
 
-QxUserConfig::QxUserConfig(const QxUserConfig& other) : BaseConfig(new BaseConfigImpl(implOf(other))) {}
+QxUserConfig::QxUserConfig(const QxUserConfig& other) : BaseConfig(::new BaseConfigImpl(implOf(other))) {}
 
 void QxUserConfig::merge(const QxUserConfig& other) {
     for (const auto& [key, value] : implOf(other).ownValues()) setIntValue(key, value);
 }
 
-QxPageConfig::QxPageConfig() : BaseConfig(new BaseConfigImpl(Parent())) {}
+QxPageConfig::QxPageConfig() : BaseConfig(::new BaseConfigImpl(Parent())) {}
 
 QxPageConfig::QxPageConfig(const QxUserConfig& user)
-    : BaseConfig(new BaseConfigImpl(Parent(&implOf(user)))) {}
+    : BaseConfig(::new BaseConfigImpl(Parent(&implOf(user)))) {}
 
-QxPageConfig::QxPageConfig(const QxPageConfig& other) : BaseConfig(new BaseConfigImpl(implOf(other))) {}
+QxPageConfig::QxPageConfig(const QxPageConfig& other) : BaseConfig(::new BaseConfigImpl(implOf(other))) {}
 
-QxOnceConfig::QxOnceConfig() : BaseConfig(new OnceConfigImpl) {
+QxOnceConfig::QxOnceConfig() : BaseConfig(::new OnceConfigImpl) {
     setIntValue(option::kBusinessType, kOnDemandBusiness);
 }
 
 QxOnceConfig::QxOnceConfig(const QxUserConfig& user)
-    : BaseConfig(new OnceConfigImpl(Parent(&implOf(user)))) {}
+    : BaseConfig(::new OnceConfigImpl(Parent(&implOf(user)))) {}
 
 QxOnceConfig::QxOnceConfig(const QxPageConfig& page)
-    : BaseConfig(new OnceConfigImpl(Parent(&implOf(page)))) {}
+    : BaseConfig(::new OnceConfigImpl(Parent(&implOf(page)))) {}
 
-QxOnceConfig::QxOnceConfig(const QxOnceConfig& other) : BaseConfig(new OnceConfigImpl(other.impl())) {}
+QxOnceConfig::QxOnceConfig(const QxOnceConfig& other) : BaseConfig(::new OnceConfigImpl(other.impl())) {}
 
 OnceConfigImpl& QxOnceConfig::impl() const { return static_cast<OnceConfigImpl&>(implOf(*this)); }
 

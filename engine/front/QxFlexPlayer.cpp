@@ -17,21 +17,21 @@ float thousandths(float value) { return std::trunc(value * 1000) / 1000; }
 }  // namespace
 
 RefPtr<QxFlexPlayer> QxFlexPlayer::create(QxOnceConfig& config, QxUserData* userData) {
-    return RefPtr<QxFlexPlayer>::adopt(new QxFlexPlayer(config, new FakeForward, userData));
+    return RefPtr<QxFlexPlayer>::adopt(::new QxFlexPlayer(config, new FakeForward, userData));
 }
 
 RefPtr<QxFlexPlayer> QxFlexPlayer::create(QxOnceConfig& config, QxNotifier* notifier, QxUserData* userData) {
     if (!notifier) return create(config, userData);
     const bool isInline = config.getIntValue(option::kDeferNotifyProcessing, 0) == 0;
     return RefPtr<QxFlexPlayer>::adopt(
-        new QxFlexPlayer(config, new NotifyForward(notifier, isInline), userData));
+        ::new QxFlexPlayer(config, new NotifyForward(notifier, isInline), userData));
 }
 
 RefPtr<QxFlexPlayer> QxFlexPlayer::create(QxOnceConfig& config, RefPtr<com::zq::plinthkit::MsgLoop> loop,
                                           QxUserData* userData) {
     if (!loop) return create(config, userData);
     return RefPtr<QxFlexPlayer>::adopt(
-        new QxFlexPlayer(config, new MsgLoopForward(std::move(loop)), userData));
+        ::new QxFlexPlayer(config, new MsgLoopForward(std::move(loop)), userData));
 }
 
 const char* QxFlexPlayer::version() { return "1.0"; }

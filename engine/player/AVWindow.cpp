@@ -111,12 +111,12 @@ namespace com::zq::qxm::player {
 
 AVWindow::Ref ShellWindow::fromHandle(void* handle, int32_t width, int32_t height) {
     if (!handle) return nullptr;
-    return Ref::adopt(new ShellWindow(kNative, handle, width, height));
+    return Ref::adopt(::new ShellWindow(kNative, handle, width, height));
 }
 
 AVWindow::Ref ShellWindow::fromCallback(void* userData, nimbrel::qxplayer::VideoFrameCallback callback) {
     if (!callback) return nullptr;
-    auto* window = new ShellWindow(kCallback, nullptr, 1, 1);
+    auto* window = ::new ShellWindow(kCallback, nullptr, 1, 1);
     window->mUserData = userData;
     window->mCallback = callback;
     return Ref::adopt(window);

@@ -117,7 +117,7 @@ void IdleThreadPool::quitThreads(const Threads& threads, const char* reason) {
 }
 
 plinthkit::RefPtr<AVThread2Pool> AVThread2Pool::instance() {
-    return plinthkit::RefPtr(&platform::onePerProcess<[] { return new AVThread2Pool; }>());
+    return plinthkit::RefPtr(&platform::onePerProcess<[] { return ::new AVThread2Pool; }>());
 }
 
 AVThread2Pool::AVThread2Pool()

@@ -17,7 +17,7 @@ constexpr char kLogFile[] = "thread_pool";
 }  // namespace
 
 plinthkit::RefPtr<ThreadPool> ThreadPool::instance() {
-    return plinthkit::RefPtr(&platform::onePerProcess<[] { return new ThreadPool; }>());
+    return plinthkit::RefPtr(&platform::onePerProcess<[] { return ::new ThreadPool; }>());
 }
 
 ThreadPool::ThreadPool()

@@ -47,6 +47,12 @@ public:
     // A snapshot, except that a sole owner may rely on 1: all that others did to the object is visible then.
     int refCount() const { return mCount.load(std::memory_order_acquire); }
 
+    // RefPtr(new T) would never give the creator's reference back. So our own code can't say it: it says
+    // makeRef<T>(), or adopt(::new T) where a constructor is private.
+#ifdef ORVANE_OWN_CODE
+    static void* operator new(size_t) = delete;
+#endif
+
 private:
     mutable std::atomic<int> mCount{1};
 };
@@ -110,7 +116,7 @@ private:
 
 template <class T, class... Args>
 RefPtr<T> makeRef(Args&&... args) {
-    return RefPtr<T>::adopt(new T(std::forward<Args>(args)...));
+    return RefPtr<T>::adopt(::new T(std::forward<Args>(args)...));
 }
 
 // Counting by hand, for references that travel through C interfaces. Null is ignored.

@@ -9,7 +9,7 @@ namespace com::zq::plinthkit {
 template <class T>
 struct ORVANE_EXPORT Singleton {
     static T& GetInstance() {
-        static T* const instance = new T;
+        static T* const instance = ::new T;
         return *instance;
     }
 };

@@ -83,7 +83,7 @@ int Thread::call(int type, void* in, void* out) {
 int ThreadHelper::startThread(RefPtr<Thread>& out, const RefPtr<Block>& block, const ThreadAttr& attr,
                               const RefPtr<ThreadEnv>& environment) {
     if (out) out->join();
-    out = RefPtr<Thread>::adopt(new Thread(block, attr, environment));
+    out = RefPtr<Thread>::adopt(::new Thread(block, attr, environment));
     return out->start();
 }
 
