@@ -404,10 +404,10 @@ TEST(HlsDemuxer, PicturesGoOnWhereTheirSoundPauses) {
     constexpr size_t kFramesOfASegment = 87;
     const struct {
         const char* name;
-        std::vector<int> soundSegments;  // each time that its list is asked for; the last one is finished
+        std::vector<int> soundSegments;  // each time that its list is asked for
         bool comesBack;
     } cases[] = {
-        {"for good", std::vector<int>(20, 1), false},
+        {"for good", {1}, false},
         {"and comes back", {1, 1, 1, 1, 3}, true},
     };
     for (const auto& c : cases) {
@@ -422,7 +422,7 @@ TEST(HlsDemuxer, PicturesGoOnWhereTheirSoundPauses) {
                 for (int i = 0; i < count; ++i)
                     text += "#EXTINF:1,\n" + begin + std::to_string(i) + end + '\n';
                 files.push_back(std::to_string(files.size()) + list);
-                if (files.size() == segments.size()) text += "#EXT-X-ENDLIST\n";
+                if (count > 1 && count == segments.back()) text += "#EXT-X-ENDLIST\n";
                 origin.addFile(files.back(), text);
             }
             origin.setAnswer("/file/" + list, {.files = files});
