@@ -117,7 +117,7 @@ TEST_P(DeadAddress, IsNeverTheEnd) {
         };
         source.set(*player, hostsIps);
         play(urlOn(host.name(), edge.port()), fill(source.settings), fill(source.common));
-        EXPECT_TRUE(await({"error -999 -499795", "video true"}));
+        EXPECT_TRUE(await({line::kConnectFailed, "video true"}));
         player->stop();
     }
     Orvane::setHttpDNSHostIP("{}");
@@ -151,7 +151,7 @@ TEST_F(Address, PassesOverADeadNodeAndADeadRedirect) {
     Orvane::startNodeOptimize(service, false);
     posts->await(2);
     play(urlOn(host.name(), edge.port()), R"({"UseNodeOptimizer": 1})");
-    EXPECT_TRUE(await({"error -999 -499795", "video true"}));
+    EXPECT_TRUE(await({line::kConnectFailed, "video true"}));
     Orvane::stopNodeOptimize();
     player->stop();
 
@@ -159,7 +159,7 @@ TEST_F(Address, PassesOverADeadNodeAndADeadRedirect) {
     const std::string url = urlOn(host.name(), edge.port());
     player->setNetworkClient(new module::TestNetworkClient(Json().put(url, answer).toString()));
     play(url, R"({"UseRedirected": 1})");
-    EXPECT_TRUE(await({"error -999 -499795", "video true"}));
+    EXPECT_TRUE(await({line::kConnectFailed, "video true"}));
 }
 
 TEST_F(Address, GoesToTheStreamsOwnServerWhereTheRedirectedOneLacksTheStream) {
@@ -169,7 +169,7 @@ TEST_F(Address, GoesToTheStreamsOwnServerWhereTheRedirectedOneLacksTheStream) {
     const Json answer = Json().put("ip", "127.0.0.3").put("port", lacking.port()).put("new_args", "k=v");
     player->setNetworkClient(new module::TestNetworkClient(Json().put(url, answer).toString()));
     play(url, R"({"UseRedirected": 1})");
-    EXPECT_TRUE(await({"error -201 -499896", "video true"}));
+    EXPECT_TRUE(await({line::kNotFound, "video true"}));
     EXPECT_EQ(lacking.requests().size(), 1u);
 }
 

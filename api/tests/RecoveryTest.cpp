@@ -32,8 +32,7 @@ protected:
     void retrySlowly() { config.retryIntervalTimeMs = 30000; }
 };
 
-constexpr const char* kNotFound = "error -201 -499896";
-constexpr const char* kGivenUp = "error -103";
+using line::kGivenUp, line::kNotFound;
 
 TEST(ErrorClass, IsTheOneThatHostsAreTold) {
     const std::pair<int64_t, int> cases[] = {
@@ -120,7 +119,7 @@ TEST_F(Recover, OpensNoStreamForItsDelayThatItHasGivenUp) {
 TEST_F(Recover, DoesNotInsistWhereItIsNotAuthorized) {
     failWith(401);
     playSample(R"({"GiveUpRetryWhenAuthFail": 1})");
-    EXPECT_TRUE(await({"error -201 -499898", kGivenUp}));
+    EXPECT_TRUE(await({line::kUnauthorized, kGivenUp}));
     EXPECT_EQ(origin.requests().size(), 1u);
 }
 
@@ -472,14 +471,14 @@ TEST_F(SlowStart, OfANameWithManySilentAddresses) {
     const std::string silent = "127.0.0.8";
     const test::BlackHole hole(silent, origin.port());
     const test::KnownHost host(std::vector<std::string>(1000, silent));
-    expectBackupLineAfter("error -999 -499795",
+    expectBackupLineAfter(line::kConnectFailed,
                           "http://" + host.name() + ":" + std::to_string(origin.port()) + "/a.flv");
 }
 
 TEST_F(SlowStart, OfRedirectsThatAreAnsweredLate) {
     const std::string url = origin.url("/slow");
     origin.setAnswer("/slow", {.status = 302, .location = url, .delay = std::chrono::milliseconds(700)});
-    expectBackupLineAfter("error -999 -499982", url);
+    expectBackupLineAfter(line::kNothingCame, url);
 }
 
 TEST_F(Recover, ComesBackAfterTheStreamEndsOrBreaks) {

@@ -50,6 +50,17 @@ private:
     std::vector<std::pair<std::string, std::function<void(Orvane*)>>> mReactions;
 };
 
+// The beginnings of some.
+namespace line {
+
+inline constexpr const char* kUnauthorized = "error -201 -499898";
+inline constexpr const char* kNotFound = "error -201 -499896";
+inline constexpr const char* kConnectFailed = "error -999 -499795";
+inline constexpr const char* kNothingCame = "error -999 -499982";
+inline constexpr const char* kGivenUp = "error -103";
+
+}  // namespace line
+
 // Its last line is "deleted".
 OrvaneObserver* newObserver(std::shared_ptr<Journal> journal);
 
