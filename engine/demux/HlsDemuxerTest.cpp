@@ -373,6 +373,9 @@ TEST(HlsDemuxer, ADiscontinuityHoldsUpNeitherPicturesNorSound) {
         {"only the sound begins before it",
          {"pictures.ts", "later_pictures.ts"},
          {"late_sound.ts", "later_sound.ts"}},
+        {"only the pictures begin before it",
+         {"late_pictures.ts", "later_pictures.ts"},
+         {"sound.ts", "later_sound.ts"}},
     };
     LiveOrigin origin;
     addSegment(origin, "pictures.ts", true, 0);
