@@ -467,6 +467,7 @@ TEST(HlsDemuxer, GoesOnWhereTheFormatChanges) {
         const char* name;
         std::string list;
         Pictures pictures;
+        std::string listBefore = {};
     } cases[] = {
         {"another header, and back",
          header("h264") + h264 + header("hevc") + hevc + header("h264") + h264,
@@ -490,12 +491,19 @@ TEST(HlsDemuxer, GoesOnWhereTheFormatChanges) {
         {"with a header from now on",
          ts + again + header("hevc") + hevc,
          {{CodecId::kH264, 50}, {CodecId::kHevc, 250}}},
+        {"in a segment that has left the list",
+         "#EXT-X-MEDIA-SEQUENCE:2\n#EXTINF:10,\nhevc_aac.ts\n",
+         {{CodecId::kH264, 50}, {CodecId::kHevc, 250}},
+         ts},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
-        origin.addFile("a.m3u8", "#EXTM3U\n#EXT-X-TARGETDURATION:10\n" + c.list + "#EXT-X-ENDLIST\n");
+        const std::string head = "#EXTM3U\n#EXT-X-TARGETDURATION:10\n";
+        origin.addFile("a.m3u8", head + c.list + "#EXT-X-ENDLIST\n");
+        origin.addFile("before.m3u8", head + c.listBefore);
+        origin.setAnswer("/file/live.m3u8", {.files = {"before.m3u8", "a.m3u8"}});
         TestInput input;
-        ASSERT_EQ(input.open(origin.url("/file/a.m3u8")), 0);
+        ASSERT_EQ(input.open(origin.url(c.listBefore.empty() ? "/file/a.m3u8" : "/file/live.m3u8")), 0);
         Pictures pictures;
         int32_t result = 0;
         for (PacketPtr packet = makePacket();

@@ -101,7 +101,10 @@ bool SegmentSource::needsHeader(const Playlist::Segment& segment) const {
 int32_t SegmentSource::findSegment(Playlist::Segment** segment) {
     constexpr int64_t kToCome = 3;  // while the list grows: as much as is left when another one is begun
     for (int loads = 0; loads < (mIsCounted ? kMaxIdleLoads : kMaxLoadsForSound); ++loads) {
-        mNumber = std::max(mNumber, mPlaylist.firstNumber);  // what lay between is gone
+        if (mNumber < mPlaylist.firstNumber) {  // what lay between is gone, and perhaps a discontinuity
+            mNumber = mPlaylist.firstNumber;
+            if (!mPlaylist.segments.empty()) mPlaylist.segments.front().isDiscontinuous = true;
+        }
         const bool isThere = mNumber < mPlaylist.endNumber();
         const bool isGrowing = !mPlaylist.isFinished && (isThere || loads == 0);
         if (mIsCounted && mContext.onPlaylist)
