@@ -27,7 +27,8 @@ int64_t taggedMs(ByteSource& source) {
     return static_cast<int64_t>(ticks & kTimeBits) / kTicksPerMs;
 }
 
-// The segments as one demuxer gets them. It may read on after the end, but what follows is for the next one.
+// The segments as one demuxer gets them. It may read on after the end or a failure, but what follows is for
+// the next one: the media library would skip it all.
 class RunSource final : public ByteSource {
 public:
     explicit RunSource(SegmentSource& segments) : mSegments(segments) {}
@@ -37,14 +38,13 @@ public:
 
 private:
     int64_t readSome(std::span<uint8_t> out) override {
-        const int64_t count = mIsAtEnd ? 0 : mSegments.read(out);
-        mIsAtEnd = count == 0;
-        return count;
+        if (mLastCount > 0) mLastCount = mSegments.read(out);
+        return mLastCount;
     }
     int32_t seekTo(int64_t /*position*/) override { return error::kInvalidData; }
 
     SegmentSource& mSegments;
-    bool mIsAtEnd = false;
+    int64_t mLastCount = 1;
 };
 
 }  // namespace

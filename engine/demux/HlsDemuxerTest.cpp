@@ -519,6 +519,37 @@ TEST(HlsDemuxer, GoesOnWhereTheFormatChanges) {
     }
 }
 
+TEST(HlsDemuxer, AGapCostsARetryAndNoMore) {
+    const std::string missing = "#EXTINF:2,\nmissing\n", again = "#EXT-X-DISCONTINUITY\n";
+    const std::string ts = "#EXTINF:2,\nhls_ts/seg00.ts\n", mp4 = "#EXTINF:2,\nhls_fmp4/seg00.m4s\n";
+    const std::string header = "#EXT-X-MAP:URI=\"hls_fmp4/init.mp4\"\n";
+    const struct {
+        const char* name;
+        std::string list;
+    } cases[] = {
+        {"without headers", ts + missing + missing + missing + missing + ts},
+        {"behind a header", header + mp4 + again + missing + missing + missing + missing + mp4},
+        {"with a header each",
+         header + mp4 + again + missing + again + missing + again + missing + again + missing + again + mp4},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        LiveOrigin origin;
+        origin.addFile("a.m3u8", "#EXTM3U\n" + c.list + "#EXT-X-ENDLIST\n");
+        int32_t next = 0;
+        for (const int32_t result : {+error::kHttpNotFound, +Demuxer::kEnd}) {
+            TestInput input;
+            input.context.nextSegment = next;
+            input.context.onSegment = [&](int32_t nextSegment) { next = nextSegment; };
+            ASSERT_EQ(input.open(origin.url("/file/a.m3u8")), 0);
+            const Content content = readAll(*input.demuxer);
+            EXPECT_EQ(content.result, result);
+            EXPECT_GE(content.dts[AVSource::kVideo].size(), 49u);
+            EXPECT_EQ(next, result == Demuxer::kEnd ? 6 : 1);
+        }
+    }
+}
+
 TEST(HlsDemuxer, ACutSegmentCostsOnlyItsRest) {
     TestInput whole;
     ASSERT_EQ(whole.open(TEST_MEDIA_DIR "/hls_fmp4/index.m3u8"), 0);

@@ -13,7 +13,7 @@ namespace com::zq::qxm::player {
 
 namespace {
 
-constexpr int kMaxLostInARow = 3;
+constexpr int kMaxLostInARow = 3, kMoreAfterARetry = 6;
 constexpr int kMaxIdleLoads = 100;    // then the stream counts as over
 constexpr int kMaxLoadsForSound = 2;  // then its pictures go on
 constexpr int kMaxSegmentsAtOnce = 30;
@@ -24,6 +24,8 @@ constexpr std::chrono::milliseconds kLaterPause{100};
 SegmentSource::SegmentSource(const InputContext& context, Playlist playlist, int64_t fromMs,
                              std::optional<double> picturesLeftMs)
     : mContext(context), mIsCounted(!picturesLeftMs), mPlaylist(std::move(playlist)) {
+    // What is missing for good must not end each retry, or a seek.
+    if (mPlaylist.isFinished || context.nextSegment != 0) mLostInARow = -kMoreAfterARetry;
     const auto count = static_cast<int64_t>(mPlaylist.segments.size());
     int64_t index = context.liveStartIndex;
     if (mPlaylist.isFinished) {
@@ -55,7 +57,7 @@ double SegmentSource::leftMs() const {
 
 int64_t SegmentSource::readSome(std::span<uint8_t> out) {
     int64_t result = 0;
-    for (int lost = 0; lost < kMaxLostInARow; lost += result < 0) {
+    for (; mLostInARow < kMaxLostInARow; mLostInARow += result < 0) {
         if (mContext.interrupter.isSet()) return AVERROR_EXIT;
         if (!mPart) {
             Playlist::Segment* segment = nullptr;
@@ -71,7 +73,7 @@ int64_t SegmentSource::readSome(std::span<uint8_t> out) {
         }
         const auto wanted = std::min<int64_t>(std::ssize(out), mPartBytesLeft);
         result = wanted > 0 ? mPart->read(out.first(wanted)) : 0;
-        if (result >= 0) notePlace(result);
+        if (result >= 0 && !mIsHeader) notePlace(result);
         if (result > 0) {
             mPartBytesLeft -= result;
             mHasBegun = true;
@@ -79,6 +81,7 @@ int64_t SegmentSource::readSome(std::span<uint8_t> out) {
         }
         mPart.reset();
     }
+    mLostInARow = 0;
     return result;
 }
 
@@ -87,6 +90,7 @@ int64_t SegmentSource::readSome(std::span<uint8_t> out) {
 void SegmentSource::notePlace(int64_t bytesRead) {
     constexpr int64_t kMayEndAnother = 8 * 1024;
     mPartBytesRead += bytesRead;
+    if (bytesRead > 0) mLostInARow = 0;
     const bool hasBegun = mSegmentsOpened == 1 || bytesRead == 0 || mPartBytesRead > kMayEndAnother;
     if (hasBegun && mIsCounted && mContext.onSegment) mContext.onSegment(static_cast<int32_t>(mNumber));
 }
@@ -122,7 +126,8 @@ int32_t SegmentSource::findSegment(Playlist::Segment** segment) {
 // Its header first, where that is another one.
 int32_t SegmentSource::open(Playlist::Segment& segment) {
     segment.isDiscontinuous = false;  // it will follow its header
-    if (needsHeader(segment)) {
+    mIsHeader = needsHeader(segment);
+    if (mIsHeader) {
         const int32_t result = open(*segment.header);
         if (result == 0) mHeader = segment.header;
         return result;

@@ -52,6 +52,8 @@ private:
     std::shared_ptr<const Playlist::Part> mHeader;  // the last that was read
     bool mHasBegun = false;                         // to bring bytes, since it ended last
     std::unique_ptr<ByteSource> mPart;              // being read: a segment, or a header
+    bool mIsHeader = false;
+    int mLostInARow = 0;  // segments, though their headers may have come
     int64_t mPartBytesLeft = 0, mPartBytesRead = 0;
     int mSegmentsOpened = 0;
 
