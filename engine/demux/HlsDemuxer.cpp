@@ -33,6 +33,7 @@ class RunSource final : public ByteSource {
 public:
     explicit RunSource(SegmentSource& segments) : mSegments(segments) {}
 
+    bool isAtEnd() const { return mLastCount == 0; }
     int64_t size() const override { return -1; }
     std::string url() const override { return mSegments.url(); }
 
@@ -186,12 +187,20 @@ int32_t HlsDemuxer::beginSound() {
 
 // Leaves it without a demuxer where there is nothing to read.
 int32_t HlsDemuxer::openDemuxer(Input& input) {
-    auto source = std::make_unique<RunSource>(*input.segments);
-    uint8_t start[1];
-    if (const int64_t count = source->peek(start); count <= 0) return static_cast<int32_t>(count);
-    input.offsetMs = taggedMs(*source);
-    input.demuxer = std::make_unique<LibraryDemuxer>(std::move(source), mContext);
-    if (const int32_t result = input.demuxer->open()) return result;
+    constexpr int kMaxTries = 3;
+    for (int tries = 1;; ++tries) {
+        input.demuxer.reset();
+        auto source = std::make_unique<RunSource>(*input.segments);
+        uint8_t start[1];
+        if (const int64_t count = source->peek(start); count <= 0) return static_cast<int32_t>(count);
+        input.offsetMs = taggedMs(*source);
+        const RunSource& run = *source;
+        input.demuxer = std::make_unique<LibraryDemuxer>(std::move(source), mContext);
+        const int32_t result = input.demuxer->open();
+        if (result == 0) break;
+        // A damaged segment between two discontinuities costs only itself.
+        if (result != error::kInvalidData || !run.isAtEnd() || tries == kMaxTries) return result;
+    }
     for (int32_t kind = 0; kind < kMediaKinds; ++kind) {
         if (&inputOf(kind) != &input) continue;
         mExpects[kind] = input.demuxer->expects(kind);

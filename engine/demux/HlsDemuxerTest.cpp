@@ -479,6 +479,7 @@ TEST(HlsDemuxer, GoesOnWhereTheFormatChanges) {
         {"and without a header",
          "#EXTINF:1,\nmissing\n" + again + ts + again + "#EXTINF:1,\nmissing\n" + again + ts,
          {{CodecId::kH264, 100}}},
+        {"a damaged segment", ts + again + "#EXTINF:1,\na.m3u8\n" + again + ts, {{CodecId::kH264, 100}}},
         {"another one of the same name",
          header("header") + h264 + again + hevc,
          {{CodecId::kH264, 250}, {CodecId::kHevc, 250}}},
