@@ -404,7 +404,7 @@ TEST(HlsDemuxer, ADiscontinuityHoldsUpNeitherPicturesNorSound) {
 }
 
 TEST(HlsDemuxer, PicturesGoOnWhereTheirSoundPauses) {
-    constexpr size_t kFramesOfASegment = 87;
+    constexpr size_t kFramesOfTwoSegments = 165;
     const struct {
         const char* name;
         std::vector<int> soundSegments;  // each time that its list is asked for
@@ -439,7 +439,7 @@ TEST(HlsDemuxer, PicturesGoOnWhereTheirSoundPauses) {
         const Content content = readAll(*input.demuxer);
         EXPECT_EQ(content.result, Demuxer::kEnd);
         EXPECT_EQ(content.dts[AVSource::kVideo].size(), 200u);
-        EXPECT_EQ(content.dts[AVSource::kAudio].size() > kFramesOfASegment, c.comesBack);
+        EXPECT_EQ(content.dts[AVSource::kAudio].size() > kFramesOfTwoSegments, c.comesBack);
     }
 }
 

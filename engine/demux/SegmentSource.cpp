@@ -162,7 +162,8 @@ bool SegmentSource::isReady() {
     if (isThere()) return true;
     if (Clock::now() < nextLoadTime()) return false;
     if (reload() != 0) return true;
-    mNumber = std::max(mNumber, mPlaylist.endNumber() - 1);  // what is older would hold up the pictures
+    constexpr int64_t kInTime = 2;  // the pictures being played may be past what is older
+    mNumber = std::max(mNumber, mPlaylist.endNumber() - kInTime);
     return isThere();
 }
 
