@@ -8,7 +8,8 @@ namespace com::zq::qxm::player {
 void WindowShare::setTurnedTo(int64_t timeNs) {
     std::lock_guard lock(mWindow->mutex);
     mTurnedToNs = timeNs == 0 ? 0 : std::max(mTurnedToNs, timeNs);  // a new window counts as a call, too
-    if (mWindow->player == this) mWindow->turnedToNs = mTurnedToNs;
+    // Only with its next picture does it keep others out, for a stopped player may never have one.
+    if (timeNs == 0 && mWindow->player == this) mWindow->turnedToNs = 0;
 }
 
 bool WindowShare::isFree() const {

@@ -256,6 +256,7 @@ TEST_P(WindowRender, DrawsBehindTheHostsControlsAndInPlaceOfOtherPlayers) {
     EXPECT_TRUE(shows(window, 160, 90, kBlack));
     EXPECT_TRUE(shows(window, 20, 20, kBlue));
     older->setTurnedTo(0);
+    older->setTurnedTo(av_gettime_ns());  // the host sets it up for another time
     draw(*render, *orange);
     EXPECT_TRUE(shows(window, 160, 90, kOrange));
     newer->removeConsumer(0);
