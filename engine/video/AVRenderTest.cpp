@@ -205,6 +205,13 @@ TEST_P(WindowRender, SurvivesWhatTheHostDoesToItsWindow) {
     window.resize(640, 360);
     draw(*render, *picture);
 
+    // Another process has shown its pictures there.
+    platform::GlCanvas::clearSight(platform::X11Window(window.handle()));
+    window.erase();
+    awaitRedraw(*render);
+    draw(*render, *picture);
+    EXPECT_TRUE(shows(window, 639, 359, kOrange));
+
     // The next player takes the window before this one has gone.
     auto next = openRender(window);
     draw(*next, *picture);

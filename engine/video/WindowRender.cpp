@@ -141,11 +141,12 @@ bool WindowRender::prepareCanvas(const AVFrame& picture) {
 void WindowRender::present() {
     std::lock_guard lock(mMutex);
     if (!mPrepared) return;
-    mNeedsRedraw = mHostWindow.update();  // since it was prepared
+    const bool wasUncovered = std::exchange(mNeedsRedraw, mHostWindow.update());  // since it was prepared
     // A driver may wait for ever to show something in a window that has gone.
     if (!mHostWindow.exists()) return detach();
     const bool isInSight = mShare->draw([&](bool isNew) {
-        isNew |= std::exchange(mIsFirst, false);
+        // Also where another process has had its pictures there, and has hidden ours.
+        isNew |= std::exchange(mIsFirst, false) || wasUncovered;
         if (isNew) mCard ? mCard->comeIntoSight() : platform::GlCanvas::clearSight(mHostWindow);
         if (mCanvas) mCanvas->present();
     });
