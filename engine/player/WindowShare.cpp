@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <map>
 
+#include "platform/per_process.h"
+
 namespace com::zq::qxm::player {
 
 void WindowShare::setTurnedTo(int64_t timeNs) {
@@ -25,9 +27,11 @@ void WindowShare::leave() {
 }
 
 std::shared_ptr<WindowShare::Window> WindowShare::windowOf(const void* window) {
-    static std::mutex mutex;
-    // Never deleted, for players still draw while the process ends.
-    static auto& windows = *new std::map<const void*, std::weak_ptr<Window>>;
+    struct Windows {
+        std::mutex mutex;
+        std::map<const void*, std::weak_ptr<Window>> ofHost;
+    };
+    auto& [mutex, windows] = platform::onePerProcess<[] { return new Windows; }>();
     std::lock_guard lock(mutex);
     std::erase_if(windows, [](const auto& entry) { return entry.second.expired(); });
     std::shared_ptr<Window> shared = windows[window].lock();

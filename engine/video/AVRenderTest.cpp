@@ -6,6 +6,7 @@
 #include <sys/shm.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <chrono>
@@ -399,6 +400,21 @@ TEST_P(WindowRender, OutlivesItsDisplay) {
     window.erase();
     draw(*openRender(window), *picture);
     EXPECT_TRUE(shows(window, 160, 90, kOrange));
+}
+
+TEST(WindowShare, IsFreeForAForkedChildWhateverTheParentDraws) {
+    const int window = 0;
+    WindowShare(&window).draw([&](bool) {
+        const pid_t child = fork();
+        if (child == 0) {
+            alarm(30);  // ends it
+            WindowShare(&window).draw([](bool) { _exit(0); });
+            _exit(1);
+        }
+        int status = -1;
+        waitpid(child, &status, 0);
+        EXPECT_EQ(status, 0);
+    });
 }
 
 TEST(WindowRenderOnProcessor, MayLoseItsDisplayWhileItOpens) {
