@@ -296,16 +296,10 @@ void OrvaneImpl::updateSVCParams(bool enable, int32_t discardMaxTemporalIdOffset
 
 // ---- Playing
 
-// For calls of the host's only: a player that is opened again comes before no other in its window.
-void OrvaneImpl::setTurnedTo(int64_t timeNs) {
-    std::lock_guard lock(mPlayer.windowMutex);
-    mPlayer.videoRender().setTurnedTo(mPlayer.state.videoRenderOff ? 0 : timeNs);
-}
-
 bool OrvaneImpl::play() {
     LOG_CALL("");
     post([this, timeMs = TesselTime::currentTimeMs(), calledNs = TesselTime::nowNs()] {
-        setTurnedTo(calledNs);
+        mPlayer.setTurnedTo(calledNs);
         if (!mSwitcher.resumeWithSwitch()) mControl.play(timeMs);
     });
     return true;
@@ -323,7 +317,7 @@ void OrvaneImpl::stop() {
     post([this] {
         --mPlayer.pendingStops;
         mControl.stop("stop");
-        setTurnedTo(0);
+        mPlayer.setTurnedTo(0);
     });
 }
 
@@ -334,7 +328,6 @@ void OrvaneImpl::destroy() {
     post([this] {
         --mPlayer.pendingStops;
         mControl.destroy("destroy");
-        setTurnedTo(0);
     });
 }
 
@@ -426,7 +419,7 @@ void OrvaneImpl::enableVideoFrameObserver(bool enable, const OrvanePixelFormat& 
         // As all notices, pictures go to whichever observer is set then.
         mPlayer.videoRender().enableVideoFrameObserver(
             mPlayer.hostObserver.current() ? mPlayer.observer : nullptr, enable, pixelFormat, bufferType);
-        setTurnedTo(calledNs);
+        mPlayer.setTurnedTo(calledNs);
     });
 }
 
@@ -434,7 +427,7 @@ void OrvaneImpl::enableVideoRender(bool enableVideo) {
     LOG_CALL(", enableVideo: %d", enableVideo);
     run([this, enableVideo, calledNs = TesselTime::nowNs()] {
         mPlayer.state.videoRenderOff = !enableVideo;
-        setTurnedTo(calledNs);
+        mPlayer.setTurnedTo(calledNs);
         mPlayer.lockReport()->player.radioMode = !enableVideo;
         mPlayer.applyRadioMode();
     });

@@ -120,7 +120,6 @@ private:
     void init();
     void logComponents();
     void afterInit();
-    void setTurnedTo(int64_t timeNs);
     bool waitForInit();  // before a direct call touches the components; false when they go
 
     // See PlayerThread for the difference.

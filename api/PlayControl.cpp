@@ -127,6 +127,7 @@ void PlayControl::stop(const char* callApi) {
 void PlayControl::destroy(const char* callApi) {
     mPlayer.state.destroyed = true;
     stop(callApi);
+    mPlayer.setTurnedTo(0);
 }
 
 void PlayControl::reopen(const char* callApi, int32_t sessionReason, const std::function<void()>& change) {
@@ -215,6 +216,7 @@ void PlayControl::failOpen(const OrvaneError& error) {
 
 void PlayControl::giveUp(const OrvaneError& error, bool isReported) {
     mPlayer.retry->reset();
+    mPlayer.setTurnedTo(0);  // another player may still play in its window
     mPlayer.logger().onGivenUp();
     if (!isReported) mPlayer.observer->onError(mPlayer.owner, error);
     mPlayer.setStatus(OrvaneStatusError);

@@ -123,6 +123,11 @@ void PlayerContext::applyRadioMode() {
     mediaPlayer->setRadioMode(state.videoRenderOff || resolution() == TesselResolution::AO);
 }
 
+void PlayerContext::setTurnedTo(int64_t timeNs) {
+    std::lock_guard lock(windowMutex);
+    videoRender().setTurnedTo(state.videoRenderOff ? 0 : timeNs);
+}
+
 void PlayerContext::noteHardwareDecodeError() {
     if (properties().getInt("SarnexKeySetMediaCodecUseCodec2", 0) != 1) return;
     facts.play.videoHwErrReason = mediaPlayer->getIntOption(MEDIA_PLAYER_OPTION_VIDEO_HW_ERR_REASON, 0);

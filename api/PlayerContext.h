@@ -62,6 +62,9 @@ struct PlayerContext {
 
     void applyMute();
     void applyRadioMode();
+    // See TesselVideoRender. By calls of the host's only: a player that is opened again comes before no other
+    // in its window. 0 when it needs that no more, or not yet.
+    void setTurnedTo(int64_t timeNs);
     void noteHardwareDecodeError();
 
     // The settings are those of the current resolution and line: fetch them anew after a switch.

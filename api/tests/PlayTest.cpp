@@ -185,6 +185,7 @@ TEST_F(Play, IsInSightWhileTheHostHasTurnedToNoOtherPlayerInItsWindow) {
     };
     Orvane *first = nullptr, *second = nullptr;
     std::shared_ptr<Journal> firsts, seconds;
+    std::optional<test::LiveOrigin> secondOrigin;
     const auto pause = [](Orvane* player, Journal& journal) {
         player->pause();
         ASSERT_TRUE(journal.await({"Paused"}));
@@ -217,6 +218,14 @@ TEST_F(Play, IsInSightWhileTheHostHasTurnedToNoOtherPlayerInItsWindow) {
          }},
         {"plays on when the other one has stopped", [] {}, [&] { stop(second, *seconds); }},
         {"plays on when the other one has sound only", [] {}, [&] { second->enableVideoRender(false); }},
+        {"plays on when the other one has given up", [] {},
+         [&] {
+             OrvaneConfiguration impatient = config;
+             impatient.retryMaxCount = 0;
+             second->setConfig(impatient);
+             secondOrigin->dropClients();
+             ASSERT_TRUE(seconds->await({line::kGivenUp}));
+         }},
         {"is the second, and the first has gone on after a stall",
          [&] {
              origin.setPace(0);
@@ -237,11 +246,11 @@ TEST_F(Play, IsInSightWhileTheHostHasTurnedToNoOtherPlayerInItsWindow) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         test::TestWindow window(320, 180);
-        test::LiveOrigin secondOrigin({.joinAfterMs = 1500});
+        secondOrigin.emplace(test::OriginOptions{.joinAfterMs = 1500});
         first = playIn(window, origin, firsts = std::make_shared<Journal>());
         ASSERT_TRUE(window.waitForPicture());
         c.before();
-        second = playIn(window, secondOrigin, seconds = std::make_shared<Journal>());
+        second = playIn(window, *secondOrigin, seconds = std::make_shared<Journal>());
         ASSERT_TRUE(seconds->await({"video true"}));
         c.then();
         for (int i = 0; i < 3; ++i) {  // a paused one may have had a picture on its way
