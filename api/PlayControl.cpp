@@ -86,6 +86,7 @@ void PlayControl::pause() {
     if (isRealTime && useStop) return stop("pause");
 
     mPlayer.play.paused = true;
+    if (!mPlayer.play.showedFirstFrame) mPlayer.setTurnedTo(0);  // it is only made ready
     mPlayer.logger().onPause();
     if (mPlayer.facts.status == OrvaneStatusError) mPlayer.play.reopenOnResume = kReasonRetryReset;
     mPlayer.retry->pauseStall();

@@ -226,6 +226,13 @@ TEST_F(Play, IsInSightWhileTheHostHasTurnedToNoOtherPlayerInItsWindow) {
              secondOrigin->dropClients();
              ASSERT_TRUE(seconds->await({line::kGivenUp}));
          }},
+        {"plays on while the other one is only made ready", [] {},
+         [&] {
+             stop(second, *seconds);
+             second->play();
+             second->pause();
+             ASSERT_TRUE(seconds->await({"Paused", "video true"}));
+         }},
         {"is the second, and the first has gone on after a stall",
          [&] {
              origin.setPace(0);
