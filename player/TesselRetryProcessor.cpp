@@ -167,8 +167,10 @@ bool TesselRetryProcessor::takeFreshStart() {
 
 bool TesselRetryProcessor::beginOtherStream() {
     if (mTrouble.hasChangedStream) return false;
+    const bool isInStall = mTrouble.stallStartMs.has_value();
     reset();
     mTrouble.hasChangedStream = true;
+    if (isInStall) armStallTimer();  // this one may bring nothing, too
     return true;
 }
 

@@ -66,8 +66,8 @@ public:
     // Whether a line that fails may be left for the other without waiting, and with a new count. Only the
     // first one until a play has lasted, or two bad ones would take turns for ever.
     bool takeFreshStart();
-    // Another stream begins as after a reset. Again only the first, or a host that sets a dead one at each
-    // error would be answered without a pause or an end.
+    // Another stream begins as after a reset, but for a stall, which goes on. Again only the first, or a host
+    // that sets a dead one at each error would be answered without a pause or an end.
     bool beginOtherStream();
 
     // Every error comes here first, also one that the player answers by itself: with it an outage begins for

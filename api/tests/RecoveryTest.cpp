@@ -494,11 +494,17 @@ TEST_F(Recover, ComesBackAfterTheStreamEndsOrBreaks) {
 TEST_F(Recover, GivesUpAServerThatStaysSilent) {
     config.stallRetryTimeout = 700;
     config.networkTimeoutMs = 60000;
-    playSample();
-    ASSERT_TRUE(await({"video true"}));
-    origin.setAnswer("/", {.raw = "HTTP/1.1 200 OK\r\n\r\n", .staysOpen = true});
-    origin.silenceClients();
-    EXPECT_TRUE(await({"stall start", "Stopped", "Preparing", kGivenUp, "Error"}));
+    for (const bool isOfAnotherStream : {false, true}) {
+        SCOPED_TRACE(isOfAnotherStream);
+        origin.clearAnswers();
+        playSample();
+        ASSERT_TRUE(await({"video true"}));
+        origin.setAnswer("/", {.raw = "HTTP/1.1 200 OK\r\n\r\n", .staysOpen = true});
+        if (isOfAnotherStream) player->setPlayUrl(origin.url("/other").c_str());
+        origin.silenceClients();
+        EXPECT_TRUE(await({"stall start", "Stopped", "Preparing", kGivenUp, "Error"}));
+        player->stop();
+    }
 }
 
 TEST_F(Recover, LeavesALineThatStaysSilentInAStall) {
