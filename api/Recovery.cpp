@@ -183,10 +183,12 @@ void Recovery::retry(const char* callApi, OrvaneSessionReason reason) {
 
 void Recovery::onRetryResetPlayer(bool rightNow) {
     // A stall in which the server has brought nothing for as long as an open may take. A playlist may stand
-    // still on this line alone.
+    // still on this line alone. But it may also go on, and a line that is only live is no time shift.
     if (!rightNow && !mPlayer.session.failed && !mPlayer.session.hasBegun) {
         mPlayer.config->getDNS().passOverServer(hasReachedServer());
-        if (mayLeaveLine() && tryOtherLine("onRetryResetPlayer")) return;
+        const std::string other =
+            mPlayer.streamInfo().getUrl(mPlayer.resolution(), mPlayer.otherLevel(), mPlayer.format());
+        if (!other.empty() && mayLeaveLine() && tryOtherLine("onRetryResetPlayer")) return;
     }
     retry("onRetryResetPlayer", kReasonRetryReset);
 }

@@ -420,6 +420,17 @@ TEST_F(TimeShift, LeavesALineWhosePlaylistStandsStill) {
     }
 }
 
+TEST_F(TimeShift, WaitsForAPlaylistThatStandsStillWhereTheOtherLineIsOnlyLive) {
+    origin.addFile("main_hd.m3u8", list(100, 1, ""));
+    Json description(describeLists({"hd"}, {"main"}));
+    description.merge(Json(describe({"hd"}, "{}", {"backup"})), true);
+    playDescription(description.toString());
+    ASSERT_TRUE(await({"video true", "stall start", "Preparing", "Preparing", "Preparing"}));
+    origin.addFile("main_hd.m3u8", list(100, 4, ""));
+    EXPECT_TRUE(await({"video false"}));
+    EXPECT_EQ(journal->count("line"), 0u);
+}
+
 TEST_F(TimeShift, LosesNothingOfARecordingInAnOutage) {
     const std::string begun = "HTTP/1.1 200 OK\r\nContent-Length: 1000000\r\n\r\n" +
                               test::readFile(TEST_MEDIA_DIR "/hls_ts/seg01.ts").substr(0, 3000);
