@@ -212,12 +212,14 @@ void PullControl::takeStreamData(const std::string& streamData) {
     mPlayer.config->reset();
     mPreparation.doSetStreamDataInfo(streamData);
     mPreparation.takeNextStream();
-    if (hostHasChosen) return;
-    if (!beforeOrigin) {
-        mPlayer.config->setResolution(playing, false);
-    } else if (mPlayer.streamInfo().hasResolution(*beforeOrigin, TesselLevel::NONE)) {
-        mPlayer.config->setResolution(*beforeOrigin, false);
-    }
+
+    const bool staysAtOrigin = !hostHasChosen && beforeOrigin &&
+                               !mPlayer.streamInfo().hasResolution(*beforeOrigin, TesselLevel::NONE);
+    if (!hostHasChosen && !staysAtOrigin)
+        mPlayer.config->setResolution(beforeOrigin.value_or(playing), false);
+    // The servers are others. What went wrong with the old ones doesn't bind the player to a line of theirs.
+    mPlayer.stream.backupToOrigin = staysAtOrigin;
+    mPlayer.stream.lastLineSwitchInStallMs.reset();
 }
 
 void PullControl::restart(const char* callApi, std::function<void()> change) {

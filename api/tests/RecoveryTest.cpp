@@ -845,6 +845,31 @@ TEST_F(PullRestart, GoesBackFromTheOriginOnlyToAResolutionThatIsThere) {
                 ElementsAre("/main/hd", "/main/sd", "/main/origin", "/main/origin", "/main/hd", "/main/hd"));
 }
 
+TEST_F(PullRestart, TakesTheOtherLineWhateverHappenedBefore) {
+    const auto stallOften = [&] {
+        for (int i = 0; i < 2; ++i) engineSays(notice::kVideoRenderStall, 600);
+    };
+    const Json order = Json().put(
+        "stream_data",
+        describe({"hd"}, R"({"lineSwitchInStall": {"enable": 1, "period": 600000, "count": 1}})"));
+    failWith(404, "/main/sd");
+    playDescription(describe({"origin", "sd"}, R"({"EnableBackupOriginInDecodeError": 1})"),
+                    OrvaneResolutionSD);
+    ASSERT_TRUE(await({kNotFound, "video true"}));
+    EXPECT_EQ(requestedPaths().back(), "/main/origin");
+
+    failWith(404, "/main");
+    EXPECT_FALSE(send(order));
+    ASSERT_TRUE(await({"line 1", "video false"}));
+    origin.clearAnswers();
+    stallOften();
+    ASSERT_TRUE(await({"line 0", "video false"}));
+    EXPECT_FALSE(send(order));
+    ASSERT_TRUE(await({"video false"}));
+    stallOften();
+    EXPECT_TRUE(await({"line 1", "video false"}));
+}
+
 // Its address on the main line names the template.
 class WithdrawnResolution : public PullRestart {
 protected:
