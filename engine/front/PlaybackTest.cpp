@@ -175,19 +175,27 @@ TEST(Playback, ALiveStreamIsSeenInTheWindowAndHeard) {
     SoundFile sound;
     test::LiveOrigin origin;
     TestPlay play(origin.url("/live/h264_aac.flv"), liveOptions());
-    QxWindowFactory::fromWin32Window(window.handle(), 640, 360).bindPlayer(play.player());
+    const auto moves = [&] {
+        return window.waitFor([last = window.screenshot()](const auto& shot) { return shot != last; });
+    };
+    const QxWindowClient client = QxWindowFactory::fromWin32Window(window.handle(), 640, 360);
+    client.bindPlayer(play.player());
     play.start();
 
     ASSERT_TRUE(window.waitForPicture());
-    const test::Screenshot first = window.screenshot();
-    EXPECT_TRUE(window.waitFor([&](const test::Screenshot& shot) { return shot != first; }));
+    EXPECT_TRUE(moves());
     EXPECT_TRUE(eventually([&] { return peakOf(sound.samples()) > 1000; }));
     EXPECT_THAT(play.record().pictures, IsEmpty()) << "the window that was bound before";
     EXPECT_EQ(play->getDuration(), 0);
 
-    // The host may do to its window what it likes.
+    // The host may do to its window what it likes, and have a client for each size.
     window.resize(320, 240);
     EXPECT_TRUE(window.waitForPicture());
+    const QxWindowClient smaller = QxWindowFactory::fromWin32Window(window.handle(), 320, 240);
+    for (const QxWindowClient& bound : {smaller, client}) {
+        bound.bindPlayer(play.player());
+        for (int i = 0; i < 3; ++i) EXPECT_TRUE(moves());  // one may have been on its way
+    }
     window.destroy();
     const int64_t positionMs = play->getCurrentPosition();
     EXPECT_TRUE(eventually([&] { return play->getCurrentPosition() > positionMs + 300; }));

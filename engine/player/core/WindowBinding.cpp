@@ -43,6 +43,7 @@ void WindowBinding::letGoOfAllBut(const AVWindow::Ref& kept) {
         mSet->remove(member->getWid());
         if (kept) {
             member->signalConsumer(mPlayerId);
+            member->setTurnedTo(0);  // the new one may be another client of the same window
         } else {
             member->removeConsumer(0);
         }
