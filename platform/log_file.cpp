@@ -8,8 +8,9 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-// Mostly both take less than 0.1 ms.
-constexpr std::chrono::milliseconds kLongestQuickWrite{1}, kLongestWaitForOne{5};
+// Mostly both take less than 0.1 ms. On a busy machine a host that starts many players writes hundreds of
+// lines meanwhile, and would be slow to return from its calls.
+constexpr std::chrono::milliseconds kLongestQuickWrite{1}, kLongestWaitForOne{1};
 
 }  // namespace
 
