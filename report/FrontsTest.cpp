@@ -74,6 +74,7 @@ TEST(Tallyx, KeepsTheDeviceIdOfAFolderUnlessItIsGivenOne) {
     record.appid = "5678";
     EXPECT_TRUE(record.init());
     EXPECT_EQ(Tallyx::getAppId(), 1234);
+    Tallyx::uninit();
 }
 
 TEST(Tallyx, KeepsTheEventsOfAServiceThatSetsItselfUpLater) {
@@ -138,6 +139,7 @@ TEST(Quillon, KnowsACrashedProcessOfItsOwnId) {
     std::ofstream(folder.path() / "app.pid") << getpid();
     ASSERT_TRUE(Quillon::getInstance().init(configFor(folder)));
     EXPECT_EQ(filesIn(folder.path() / "crash").size(), 1u);
+    Quillon::getInstance().uninit();
 }
 
 TEST(Quillon, HandsInItsLogFromTimeToTime) {
