@@ -52,8 +52,9 @@ bool isNamelessPipe(int descriptor) {
 // Refuses a file or a pipe that another user has put there, and mostly also a link, by O_NOFOLLOW. A pipe
 // without a reader fails at once.
 int openPrivate(const std::string& path, int flags) {
-    const int descriptor =
-        ::open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | O_NONBLOCK | flags, kFileMode);
+    int descriptor = ::open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | O_NONBLOCK | flags, kFileMode);
+    if (descriptor >= 0 && descriptor <= STDERR_FILENO)  // a service has closed it, but may still print
+        ::close(std::exchange(descriptor, fcntl(descriptor, F_DUPFD_CLOEXEC, STDERR_FILENO + 1)));
     if (descriptor < 0) return -1;
     struct stat file;
     if (fstat(descriptor, &file) != 0 ||
@@ -85,6 +86,7 @@ RollingFile::RollingFile(const std::string& path, const std::string& fullPath, o
 
 bool RollingFile::open() {
     if (!isElsewhere() && isOpen()) return true;  // looks at the descriptor last, right before it is used
+    if (!isOpen()) mDescriptor = -1;              // the new one may get its number
     const bool isNamedByHost = mFullPath.empty();
     if (!isNamedByHost) makePrivateDirectories(std::filesystem::path(mPath).parent_path());
     const bool followsLink = isNamedByHost && isTrustedLink(mPath);

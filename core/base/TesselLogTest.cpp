@@ -287,6 +287,8 @@ TEST_F(LogTest, GoesOnInAServiceThatSetsItselfUpLater) {
             TesselLog::printf(Level::Info, "Tag", "first words");
             TesselLog::flushFile();
             TesselLog::printf(Level::Info, "Tag", c.change() ? "last words" : "only root may do that");
+            TesselLog::flushFile();
+            dprintf(STDIN_FILENO, "the host's");  // the first descriptor that is free
             std::exit(0);
         }
         while (wait(nullptr) > 0) {
