@@ -409,15 +409,23 @@ TEST_F(TimeShift, GoesOnAtOnceWhereSegmentsAreCountedApart) {
 
 TEST_F(TimeShift, LeavesALineWhosePlaylistStandsStill) {
     // The other one goes on, but its next segment may not come before the player turns back.
-    journal->on("line 0", [this](Orvane*) { origin.addFile("backup_hd.m3u8", list(7, 4, "")); });
+    int first = 0;
+    const auto addBackup = [&] { origin.addFile("backup_hd.m3u8", list(first, 3, "")); };
+    journal->on("line 0", [&](Orvane*) {
+        ++first;
+        addBackup();
+    });
     origin.addFile("main_hd.m3u8", list(100, 1, ""));
     for (const bool countAlike : {true, false}) {
         SCOPED_TRACE(countAlike);
-        origin.addFile("backup_hd.m3u8", list(countAlike ? 100 : 7, 3, ""));
+        first = countAlike ? 100 : 7;
+        addBackup();
         playDescription(describeLists({"hd"}));
         EXPECT_TRUE(await({"video true", "line 1", "video false"}));
         player->stop();
+        settle();
     }
+    release();
 }
 
 TEST_F(TimeShift, WaitsForAPlaylistThatStandsStillWhereTheOtherLineIsOnlyLive) {
