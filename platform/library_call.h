@@ -55,9 +55,10 @@ void precedeExitHandlers();
 
 // The one way to the host's functions. While the process ends it calls nothing, and answers 0 or null. Not
 // for farewells (destructors, onReleased, a trait's close), since a host may wait for them in a static
-// destructor.
+// destructor. A thread that ends inside has no exception object, which a sanitizer takes for a null
+// reference.
 template <class Function>
-auto callHost(const Function& function) try {
+__attribute__((no_sanitize("undefined"))) auto callHost(const Function& function) try {
     using Result = decltype(function());
     const LibraryCall call;
     if (!call) return Result();
