@@ -295,17 +295,18 @@ TEST(RecordQueue, DropsTheOldestWhileDeliveryHangs) {
     EXPECT_EQ(delivered, "aef");
 }
 
+platform::RecordQueue::Deliver deliverInto(std::string& text) {
+    return [&text](platform::RecordQueue::Records& records, const auto&) {
+        for (; !records.empty(); records.pop_front()) text += records.front();
+        return "";
+    };
+}
+
 TEST(RecordQueue, DeliversOnceTheSystemHasAThreadForIt) {
     using platform::RecordQueue;
     std::string delivered;
     test::refusedThreads = test::kAllThreads;
-    RecordQueue queue(
-        "Test",
-        [&](RecordQueue::Records& records, const auto&) {
-            for (; !records.empty(); records.pop_front()) delivered += records.front();
-            return "";
-        },
-        nullptr);
+    RecordQueue queue("Test", deliverInto(delivered), nullptr);
     queue.push("a");
     test::refusedThreads = 0;
     queue.push("b");
@@ -316,13 +317,7 @@ TEST(RecordQueue, DeliversOnceTheSystemHasAThreadForIt) {
 TEST(RecordQueue, BeginsAnewInAForkedChild) {
     using platform::RecordQueue;
     std::string delivered;
-    RecordQueue queue(
-        "Test",
-        [&](RecordQueue::Records& records, const auto&) {
-            for (; !records.empty(); records.pop_front()) delivered += records.front();
-            return "";
-        },
-        nullptr);
+    RecordQueue queue("Test", deliverInto(delivered), nullptr);
     queue.push("a");
     queue.flush();
     const auto push = [&] {
