@@ -326,15 +326,17 @@ TEST(HlsDemuxer, BeginsLiveSoundOfItsOwnWhereThePicturesBegin) {
     constexpr Remux::Part kNothing = {INT64_MAX};
     const test::TemporaryFolder folder;
     LiveOrigin origin;
-    const auto addList = [&](const std::string& name, int64_t lengthMs, int64_t endMs) {
+    const auto addList = [&](const std::string& name, int64_t lengthMs, int64_t endMs, int64_t restartMs) {
         const bool isSound = name == "sound";
         std::string list = "#EXTM3U\n#EXT-X-TARGETDURATION:2\n#EXT-X-MEDIA-SEQUENCE:100\n";
         for (int64_t fromMs = 0; fromMs < endMs; fromMs += lengthMs) {
             const std::string segment = name + std::to_string(fromMs) + ".ts";
             const Remux::Part part = {fromMs, fromMs + lengthMs};
             remux(TEST_MEDIA_DIR "/h264_aac.flv", folder.path() / segment,
-                  {"mpegts", "", 0, isSound ? kNothing : part, isSound ? part : kNothing});
+                  {"mpegts", "max_delay=700000", fromMs < restartMs ? 30'000 : 0, isSound ? kNothing : part,
+                   isSound ? part : kNothing});
             origin.addFile(segment, test::readFile(folder.path() / segment));
+            if (fromMs == restartMs) list += "#EXT-X-DISCONTINUITY\n";
             list += "#EXTINF:" + std::to_string(lengthMs / 1000) + ",\n" + segment + '\n';
         }
         origin.addFile(name + ".m3u8", list);
@@ -345,20 +347,28 @@ TEST(HlsDemuxer, BeginsLiveSoundOfItsOwnWhereThePicturesBegin) {
     const struct {
         int next;
         int64_t picturesEndMs, soundEndMs;  // a server's lists may be of different ages
-    } cases[] = {{0, 10'000, 10'000}, {104, 10'000, 10'000}, {0, 8000, 10'000}, {0, 10'000, 8000}};
+        int64_t restartMs = INT64_MAX;      // another encoder has taken over, whose times are others
+    } cases[] = {
+        {0, 10'000, 10'000}, {104, 10'000, 10'000},     {0, 8000, 10'000},
+        {0, 10'000, 8000},   {0, 10'000, 10'000, 4000}, {0, 8000, 10'000, 2000},
+    };
     for (const auto& c : cases) {
-        SCOPED_TRACE(testing::Message() << c.next << ' ' << c.picturesEndMs << ' ' << c.soundEndMs);
-        addList("pictures", 2000, c.picturesEndMs);
-        addList("sound", 1000, c.soundEndMs);
+        SCOPED_TRACE(testing::Message()
+                     << c.next << ' ' << c.picturesEndMs << ' ' << c.soundEndMs << ' ' << c.restartMs);
+        addList("pictures", 2000, c.picturesEndMs, c.restartMs);
+        addList("sound", 1000, c.soundEndMs, c.restartMs);
         TestInput input;
         input.context.nextSegment = c.next;
         ASSERT_EQ(input.open(origin.url("/file/a.m3u8")), 0);
-        std::optional<int64_t> firstDts[2];
-        for (PacketPtr packet = makePacket(); !firstDts[0] || !firstDts[1]; av_packet_unref(packet.get())) {
+        std::vector<int64_t> dts[2];
+        for (PacketPtr packet = makePacket(); dts[AVSource::kVideo].size() < 40;
+             av_packet_unref(packet.get())) {
             ASSERT_EQ(input.demuxer->read(packet.get()), Demuxer::kPacket);
-            if (!firstDts[packet->stream_index]) firstDts[packet->stream_index] = packet->dts;
+            dts[packet->stream_index].push_back(packet->dts);
         }
-        EXPECT_NEAR(*firstDts[0], *firstDts[1], 200);
+        ASSERT_FALSE(dts[AVSource::kAudio].empty());
+        EXPECT_NEAR(dts[0].front(), dts[1].front(), 500);
+        EXPECT_NEAR(dts[0].back(), dts[1].back(), 500);
     }
 }
 
