@@ -214,6 +214,22 @@ TEST_P(AddressOfAName, IsLeftWhereItFailsButNotForWhatItSaysOfTheStream) {
     }
 }
 
+TEST_P(AddressOfAName, IsTriedAgainWhereTheOthersLackTheStream) {
+    const std::vector<std::string> ips = {test::newIp(), test::newIp()};
+    test::LiveOrigin first({.address = ips[0], .joinAfterMs = 1500});
+    test::LiveOrigin second({.address = ips[1], .port = first.port()});
+    first.setAnswer("/", {.status = 503});
+    second.setAnswer("/", {.status = 404});
+    const test::KnownHost host(ips);
+    config.retryIntervalTimeMs = 500;
+    play(urlOn(host.name(), first.port()), R"({"LocalDNSWaitTimeoutMs": -1})");
+    ASSERT_TRUE(await({"error", line::kNotFound}));
+    first.clearAnswers();
+    player->stop();
+    player->play();
+    EXPECT_TRUE(await({"video true"}));
+}
+
 TEST_P(AddressOfAName, IsLeftWhereItFallsSilentForGood) {
     const std::vector<std::string> ips = {test::newIp(), test::newIp()};
     test::LiveOrigin first({.address = ips[0], .joinAfterMs = 1500});
