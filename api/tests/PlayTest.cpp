@@ -186,6 +186,7 @@ TEST_F(Play, IsInSightWhileTheHostHasTurnedToNoOtherPlayerInItsWindow) {
     Orvane *first = nullptr, *second = nullptr;
     std::shared_ptr<Journal> firsts, seconds;
     std::optional<test::LiveOrigin> secondOrigin;
+    std::optional<test::TestWindow> window;
     const auto pause = [](Orvane* player, Journal& journal) {
         player->pause();
         ASSERT_TRUE(journal.await({"Paused"}));
@@ -218,6 +219,15 @@ TEST_F(Play, IsInSightWhileTheHostHasTurnedToNoOtherPlayerInItsWindow) {
          }},
         {"plays on when the other one has stopped", [] {}, [&] { stop(second, *seconds); }},
         {"plays on when the other one has sound only", [] {}, [&] { second->enableVideoRender(false); }},
+        {"plays on when the other one is given its window with sound only", [] {},
+         [&] {
+             second->enableVideoRender(false);
+             std::swap(player, second);
+             settle();
+             std::swap(player, second);
+             second->setSurface(nullptr);
+             second->setSurface(window->handle());
+         }},
         {"plays on when the other one has given up", [] {},
          [&] {
              OrvaneConfiguration impatient = config;
@@ -252,17 +262,17 @@ TEST_F(Play, IsInSightWhileTheHostHasTurnedToNoOtherPlayerInItsWindow) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
-        test::TestWindow window(320, 180);
+        window.emplace(320, 180);
         secondOrigin.emplace(test::OriginOptions{.joinAfterMs = 1500});
-        first = playIn(window, origin, firsts = std::make_shared<Journal>());
-        ASSERT_TRUE(window.waitForPicture());
+        first = playIn(*window, origin, firsts = std::make_shared<Journal>());
+        ASSERT_TRUE(window->waitForPicture());
         c.before();
-        second = playIn(window, *secondOrigin, seconds = std::make_shared<Journal>());
+        second = playIn(*window, *secondOrigin, seconds = std::make_shared<Journal>());
         ASSERT_TRUE(seconds->await({"video true"}));
         c.then();
         for (int i = 0; i < 3; ++i) {  // a paused one may have had a picture on its way
             ASSERT_TRUE(
-                window.waitFor([last = window.screenshot()](const auto& shot) { return shot != last; }));
+                window->waitFor([last = window->screenshot()](const auto& shot) { return shot != last; }));
         }
         Orvane::release(first);
         Orvane::release(second);
