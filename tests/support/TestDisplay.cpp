@@ -152,7 +152,11 @@ void TestWindow::minimise() {
 }
 
 void TestWindow::addControl(int x, int y, int size, const Color& color) {
-    XMapWindow(display(), XCreateSimpleWindow(display(), mId, x, y, size, size, 0, 0, pixelOf(color)));
+    const Window control = XCreateSimpleWindow(display(), mId, x, y, size, size, 0, 0, pixelOf(color));
+    XSetWindowAttributes attributes{};
+    attributes.override_redirect = True;  // as some toolkits make all of theirs
+    XChangeWindowAttributes(display(), control, CWOverrideRedirect, &attributes);
+    XMapWindow(display(), control);
     XSync(display(), False);
 }
 
