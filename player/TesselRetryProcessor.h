@@ -28,7 +28,7 @@ public:
         virtual void onRetryResolutionDegrade(bool alreadyDegraded) = 0;
         virtual void onRetryReportOutside(const TesselErrorRecord& error) = 0;  // given up
         virtual void onTavroFallBack() = 0;
-        virtual void onRetryStarted() = 0;  // the first reported error since a reset
+        virtual void onRetryStarted() = 0;  // at the first reported error of each outage
         virtual void onSwitchNetwork() = 0;
         virtual void onToMuchRetry() = 0;  // at the 3rd, 5th, 7th... error
         virtual void onSwitchLine(const TesselErrorRecord& error) = 0;
