@@ -333,7 +333,7 @@ TEST(HlsDemuxer, BeginsLiveSoundOfItsOwnWhereThePicturesBegin) {
             const std::string segment = name + std::to_string(fromMs) + ".ts";
             const Remux::Part part = {fromMs, fromMs + lengthMs};
             remux(TEST_MEDIA_DIR "/h264_aac.flv", folder.path() / segment,
-                  {"mpegts", "max_delay=700000", fromMs < restartMs ? 30'000 : 0, isSound ? kNothing : part,
+                  {"mpegts", "max_delay=300000", fromMs < restartMs ? 30'000 : 0, isSound ? kNothing : part,
                    isSound ? part : kNothing});
             origin.addFile(segment, test::readFile(folder.path() / segment));
             if (fromMs == restartMs) list += "#EXT-X-DISCONTINUITY\n";
@@ -367,8 +367,8 @@ TEST(HlsDemuxer, BeginsLiveSoundOfItsOwnWhereThePicturesBegin) {
             dts[packet->stream_index].push_back(packet->dts);
         }
         ASSERT_FALSE(dts[AVSource::kAudio].empty());
-        EXPECT_NEAR(dts[0].front(), dts[1].front(), 500);
-        EXPECT_NEAR(dts[0].back(), dts[1].back(), 500);
+        EXPECT_NEAR(dts[0].front(), dts[1].front(), 200);
+        EXPECT_NEAR(dts[0].back(), dts[1].back(), 200);
     }
 }
 
