@@ -26,12 +26,10 @@ std::vector<HostAddress> findHost(const std::string& host, const std::string& po
                                   std::chrono::milliseconds timeout, const Interrupter& interrupter);
 
 // A server that accepts connections may still be of no use: it hangs, or the way to it loses large packets.
-// For some minutes its address then comes behind the others of a name, in the whole process. By a path it is
-// noted where one resource couldn't be had, whatever the reason.
-void noteFailure(const std::string& ip, const std::string& portOrPath);
-// The one that has failed last comes last, so that all of them get their turn.
-void putFailedLast(std::vector<HostAddress>& addresses, const std::string& port, const std::string& path);
-void putFailedLast(std::vector<std::string>& ips, const std::string& port, const std::string& path);
+// For some minutes its address then comes behind the others of a name, in the whole process.
+void noteFailure(const std::string& ip, const std::string& port);
+// As findHost does. The one that has failed last comes last, so that all of them get their turn.
+void putFailedLast(std::vector<std::string>& ips, const std::string& port);
 
 // Has the system's resolver ask the next name server after a second of silence, not 5, on the calling thread.
 void askNameServersEverySecond();

@@ -205,29 +205,16 @@ TEST_P(AddressOfAName, IsLeftWhereItFailsButNotForWhatItSaysOfTheStream) {
         EXPECT_EQ(second.requests().size(), c.isLeft ? 1u : 0u);
         player->stop();
 
-        // The next play begins with the server that was of use.
+        // The next play begins with the server that was of use, and stays there when that lacks the stream.
         const size_t before = first.requests().size();
+        if (c.isLeft) second.setAnswer("/", {.status = 404});
         play(urlOn(host.name(), first.port()), R"({"LocalDNSWaitTimeoutMs": -1})");
+        if (c.isLeft) ASSERT_TRUE(await({line::kNotFound}));
+        second.clearAnswers();
         EXPECT_TRUE(await({"video true"}));
         EXPECT_EQ(first.requests().size() - before, c.isLeft ? 0u : 1u);
         player->stop();
     }
-}
-
-TEST_P(AddressOfAName, IsTriedAgainWhereTheOthersLackTheStream) {
-    const std::vector<std::string> ips = {test::newIp(), test::newIp()};
-    test::LiveOrigin first({.address = ips[0], .joinAfterMs = 1500});
-    test::LiveOrigin second({.address = ips[1], .port = first.port()});
-    first.setAnswer("/", {.status = 503});
-    second.setAnswer("/", {.status = 404});
-    const test::KnownHost host(ips);
-    config.retryIntervalTimeMs = 500;
-    play(urlOn(host.name(), first.port()), R"({"LocalDNSWaitTimeoutMs": -1})");
-    ASSERT_TRUE(await({"error", line::kNotFound}));
-    first.clearAnswers();
-    player->stop();
-    player->play();
-    EXPECT_TRUE(await({"video true"}));
 }
 
 TEST_P(AddressOfAName, IsLeftWhereItFallsSilentForGood) {

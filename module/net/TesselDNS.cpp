@@ -98,7 +98,7 @@ bool TesselDNS::useResolvedAddress(int64_t waitMs, const std::function<bool()>& 
     std::vector<std::string> ips =
         TesselLocalDNSHelp::getInstance().gets(url.getHost(), NetFamily::IPV4, waitMs, isWanted);
     if (ips.empty()) return false;
-    platform::putFailedLast(ips, url.getPort(), base::TesselURL(url.getOriginUrl()).path);
+    platform::putFailedLast(ips, url.getPort());
     TESSEL_LOGD(mInstanceId, "symbol: %s, host: %s, ipList: [%s]", kSymbol, url.getHost().c_str(),
                 TesselUtils::join(ips, ", ").c_str());
     const std::string ip = firstAlive(ips);
