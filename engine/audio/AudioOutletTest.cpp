@@ -310,6 +310,12 @@ TEST_F(AudioOutletOnSdl, ADeviceThatTakesAllAtOnceIsKeptToTheTime) {
     pipeline.script.usesSdl = true;
     pipeline.start();
     pipeline.play(100);  // 2.3 s
+    ASSERT_TRUE(pipeline.events->awaitMessage(MessageKind::kAudioRenderStart));
+    for (int i = 1; i <= 5; ++i) {
+        pipeline.tell(AVCtlPack0(pack::kPause));
+        ASSERT_TRUE(pipeline.events->await([&](auto& log) { return log.count(MessageKind::kPaused) == i; }));
+        pipeline.tell(AVCtlPack0(pack::kResume));
+    }
     pipeline.finish();
     EXPECT_EQ(pipeline.events->log().count(MessageKind::kDeviceOpened), 1);
     EXPECT_GT(av_gettime_ms() - startMs, 1000);

@@ -32,30 +32,24 @@ bool SDLAudioDevice::open(SDL_AudioSpec desired) {
         device->fill({buffer, static_cast<size_t>(length)}, av_gettime_ns() + bufferNs(device->mSpec));
     };
     mId = SDL_OpenAudioDevice(nullptr, kForPlayback, &desired, &mSpec, kNoChanges);
+    if (mId) SDL_PauseAudioDevice(mId, SDL_FALSE);
     return mId != 0;
 }
 
 void SDLAudioDevice::close() {
     mStream.reset();
+    mIsClosing = true;
     if (mId) SDL_CloseAudioDevice(mId);
 }
 
 void SDLAudioDevice::play(Source& source) {
-    std::lock_guard running(mRunMutex);
-    {
-        std::lock_guard lock(mMutex);
-        mSources.push_back(&source);
-    }
-    if (mId && mSources.size() == 1) SDL_PauseAudioDevice(mId, SDL_FALSE);
+    std::lock_guard lock(mMutex);
+    mSources.push_back(&source);
 }
 
 void SDLAudioDevice::pause(Source& source) {
-    std::lock_guard running(mRunMutex);
-    {
-        std::lock_guard lock(mMutex);
-        if (std::erase(mSources, &source) == 0) return;
-    }
-    if (mId && mSources.empty()) SDL_PauseAudioDevice(mId, SDL_TRUE);
+    std::lock_guard lock(mMutex);
+    std::erase(mSources, &source);
 }
 
 int64_t SDLAudioDevice::delayNs() const { return mStream ? mStream->delayNs() : 3 * bufferNs(mSpec) / 2; }
@@ -69,13 +63,14 @@ bool SDLAudioDevice::canPlay(const SDL_AudioSpec& desired) const {
            desired.channels == mSpec.channels && !isLost();
 }
 
-// ALSA's "null" device takes sound as fast as it comes, and the pictures would hurry after it.
+// ALSA's "null" device takes sound as fast as it comes, and the pictures would hurry after it. SDL holds a
+// lock meanwhile, for which whoever closes the device waits.
 void SDLAudioDevice::keepTime() {
     constexpr int kHastyCallsOfNoRealDevice = 8;
     const int64_t nowNs = av_gettime_ns(), intervalNs = bufferNs(mSpec);
     mDueNs = std::max(mDueNs + intervalNs, nowNs);
     if (mHastyCalls == kHastyCallsOfNoRealDevice) {
-        std::this_thread::sleep_for(std::chrono::nanoseconds(mDueNs - nowNs));
+        if (!mIsClosing) std::this_thread::sleep_for(std::chrono::nanoseconds(mDueNs - nowNs));
     } else {
         mHastyCalls = nowNs - mCalledNs < intervalNs / 2 ? mHastyCalls + 1 : 0;
         mCalledNs = nowNs;

@@ -3,6 +3,7 @@
 
 #include <SDL_audio.h>
 
+#include <atomic>
 #include <mutex>
 #include <optional>
 #include <span>
@@ -24,12 +25,12 @@ public:
         virtual void onDeviceLost() = 0;  // nothing is asked for any more
     };
 
-    // The default output device, paused. Where the hardware has another format, the sound is converted.
+    // The default output device. Where the hardware has another format, the sound is converted.
     PulseStream::State openOnServer(const SDL_AudioSpec& desired);
     bool open(SDL_AudioSpec desired);
     void close();  // can take seconds
 
-    // The device runs while any source plays. One that is paused isn't called any more when that returns.
+    // A source that is paused isn't called any more when that returns. Without any the device plays silence.
     void play(Source& source);
     void pause(Source& source);
 
@@ -47,9 +48,9 @@ private:
     SDL_AudioSpec mSpec{};
     int64_t mCalledNs = 0, mDueNs = 0;  // the last call, and when it should have come
     int mHastyCalls = 0;                // in a row
+    std::atomic<bool> mIsClosing = false;
 
-    std::mutex mRunMutex;  // orders plays and pauses; never taken by the device's thread
-    std::mutex mMutex;     // held to change mSources, and by the device's thread to call them
+    std::mutex mMutex;  // held to change mSources, and by the device's thread to call them
     std::vector<Source*> mSources;
 
     std::optional<PulseStream> mStream;  // the last, since its thread uses the others until it is gone
