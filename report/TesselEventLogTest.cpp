@@ -308,6 +308,17 @@ TEST_F(EventLog, EventsBearTheServersTimeOnceAnAnswerHasToldIt) {
     EXPECT_GE(timeOfStop(2), kDate);
 }
 
+TEST(ServerTime, GoesBackOnlyWithAServersClock) {
+    const auto tell = [](int64_t serverMs) {
+        rtcora::onNtpTime(base::TesselTime::nowMs(), serverMs);
+        return rtcora::serverTimeMs();
+    };
+    constexpr int64_t kDate = 1956528000000;
+    const int64_t timeMs = tell(kDate + 900);
+    EXPECT_GE(tell(kDate), timeMs);
+    EXPECT_LT(tell(kDate - 60000), timeMs);
+}
+
 TEST_F(EventLog, AServerThatRefusesABatchStillLearnsWhoIsSending) {
     Receiver receiver;
     receiver.refuse({400});

@@ -5,8 +5,10 @@
 #include <numeric>
 #include <thread>
 
+#include "api/PlayerContext.h"
 #include "api/tests/TestHost.h"
 #include "core/base/TesselTime.h"
+#include "engine/front/TestPlay.h"
 #include "module/config/TestSettingBundle.h"
 #include "platform/private_file.h"
 #include "report/Tallyx.h"
@@ -19,6 +21,7 @@ namespace {
 using namespace testing;
 using namespace std::string_literals;
 using base::TesselTime;
+using nimbrel::qxplayer::eventually;
 
 constexpr int32_t kNotFound = -499896;
 
@@ -137,6 +140,19 @@ TEST_F(Reports, CountEachStallWithItsLength) {
     EXPECT_THAT(journal->lines("warning"), ElementsAre("warning -2 to_much_stall"));
 }
 
+TEST_F(Reports, TheHostMayReadWhatTheNextOneWouldSay) {
+    playSample(
+        R"({"NetworkAdapt": {"Enabled": 1, "HurryMillisecond": 1500, "HurrySpeed": 1.2, "SlowMillisecond": 1}})");
+    ASSERT_TRUE(await({"event first_frame"}));
+    const auto look = [this] { return Json(text("SarnexKeyGetDebugInfoItems")); };
+    EXPECT_TRUE(eventually([&] { return look().getLong("audio_buffer_time") > 0; }));
+    const Json now = look();
+    EXPECT_EQ(now.getInt("enable_hurry"), 1);
+    EXPECT_EQ(now.getInt("hurry_time"), 1500);
+    EXPECT_EQ(now.getInt("slow_play_time"), 1);
+    EXPECT_EQ(now.getString("dns_ip"), "none");
+}
+
 TEST_F(Reports, TellOfEachAttemptThatTheServerRefused) {
     config.retryIntervalTimeMs = 200;
     config.retryMaxCount = 2;
@@ -229,6 +245,24 @@ TEST_F(Reports, ATrackThatHadPausedWasNotMissingUntilTheNextConnection) {
                     kPausedMs / 2);
         player->enableVideoRender(true);
     }
+}
+
+TEST_F(Reports, ARestOfTheSoundMakesAnOutageNoShorterForThePicture) {
+    const struct {
+        const char* name;
+        int64_t lastPictureMs, lastSoundMs, stallMs, missingSinceMs;
+    } cases[] = {
+        {"played when both had run dry", 1000, 5000, 1200, 1000},
+        {"the pictures had paused long before", 1000, 9000, 8000, 8000},
+    };
+    onPlayerThread([&](PlayerContext& player) {
+        for (const auto& c : cases) {
+            player.play.lastVideoRenderTimeMs = c.lastPictureMs;
+            player.play.lastAudioRenderTimeMs = c.lastSoundMs;
+            player.lockReport()->play.stall = {.isOpen = true, .start = c.stallMs};
+            EXPECT_EQ(player.missingSinceMs(true), c.missingSinceMs) << c.name;
+        }
+    });
 }
 
 TEST_F(Reports, SoundIsBackBeforeThePictureThatANewConnectionWaitsFor) {

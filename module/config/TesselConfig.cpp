@@ -93,7 +93,6 @@ void TesselConfig::reset() {
 }
 
 void TesselConfig::chooseAnew(TesselResolution resolution) {
-    mStreamInfo.restore();
     mResolution = resolution;
     mLevel = TesselLevel::MAIN;
     mProtocol = TesselProtocol::TCP;

@@ -35,8 +35,9 @@ public:
     // Waits up to timeoutMs for a resolution that is under way, and starts none for an unknown host. After a
     // failed renewal the answer is the old addresses, at once, while the next one is under way. The wait ends
     // soon after it is no longer wanted.
-    std::vector<std::string> gets(const std::string& host, NetFamily family, int64_t timeoutMs,
-                                  const std::function<bool()>& isWanted = [] { return true; });
+    std::vector<std::string> gets(
+        const std::string& host, NetFamily family, int64_t timeoutMs,
+        const std::function<bool()>& isWanted = [] { return true; });
     std::string get(const std::string& host, NetFamily family, int64_t timeoutMs);  // the first, or empty
 
     // An IPv4 address; resolves on the calling thread when there is none. With autoUpdate the host is renewed

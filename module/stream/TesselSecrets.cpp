@@ -40,10 +40,10 @@ bool hideIn(std::string& text, std::string_view name, int indent) {
         name.ends_with("sdk_params") || text.find_first_of("{}\"") != text.npos || mentionsSecret(text);
     if (text.size() < kMinJson || !isMeantAsJson) return false;
 
+    // A secret may also stand in a member that a later one has replaced.
     const auto rewrite = [&](auto json) {
         if (json.empty())
             text = TesselJSONObject::describeFault(text);
-        // It may also stand in a member that a later one has replaced.
         else if (json.replaceInside(name, hide) || mentionsSecret(text))
             text = json.toString(indent);
         else

@@ -42,7 +42,6 @@ bool TesselStreamInfo::setStreamData(std::string text) {
     data.clear();
     common.clear();
     mText = std::move(text);
-    mIsAltered = false;
     const auto count = static_cast<size_t>(fromJSON(object));
     TESSEL_LOGD(this, "stream info size: %zu", count);
     return true;

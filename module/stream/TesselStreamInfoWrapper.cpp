@@ -79,7 +79,6 @@ bool TesselStreamInfoWrapper::disableResolution(TesselResolution resolution) {
         StreamDataResolution& record = info.data.at(resolution);
         if (record.getResolution() != resolution || !record.isValid()) return false;
         record.fromJSON(TesselJSONObject::EMPTY());
-        info.markAltered();
         return true;
     });
 }
@@ -88,13 +87,8 @@ void TesselStreamInfoWrapper::setSDKParam(TesselResolution resolution, TesselLev
                                           std::shared_ptr<const SDKParam> settings) {
     change([&](TesselStreamInfo& info) {
         info.data.at(resolution).at(level).setSDKParam(std::move(settings));
-        info.markAltered();
         return true;
     });
-}
-
-void TesselStreamInfoWrapper::restore() {
-    if (getStreamInfo()->isAltered()) change([](TesselStreamInfo& info) { return info.restoreStreamData(); });
 }
 
 std::string TesselStreamInfoWrapper::getUrl(TesselResolution resolution, TesselLevel level,

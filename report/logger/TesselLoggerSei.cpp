@@ -22,8 +22,8 @@ std::string shortText(const TesselJSONObject& sei, const char* key) {
 TesselJSONArray shortList(const TesselJSONObject& sei, const char* key) {
     constexpr int32_t kIndent = 4;
     const TesselJSONArray list = sei.optJSONArray(key);
-    const bool isShort = list.toString().size() <= kLongestReportText &&
-                         list.toString(kIndent).size() <= kLongestReportText;
+    const bool isShort =
+        list.toString().size() <= kLongestReportText && list.toString(kIndent).size() <= kLongestReportText;
     return isShort ? list : TesselJSONArray();
 }
 

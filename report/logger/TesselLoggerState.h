@@ -26,7 +26,6 @@ struct TesselLoggerPlayRecord {
     TesselLogBundle log;
     std::optional<TesselLogBundle> startLog;  // as the session that showed the play's first frame left it
     TesselLoggerSessionBundle identity;
-    base::TesselJSONObject lastPlayingEvent;
 
     TesselSeiIndexCheck seiIndexes;
     TesselTransInfoCheck transInfo;
@@ -84,6 +83,7 @@ struct TesselLoggerState : TesselLoggerPropertyBundle, TesselLoggerPlayRecord {
     TesselHeldStops heldStops{id};
     TesselFrameDelayMetrics frameDelays;
     std::string lastSessionId = kNoText;
+    Json lastPlayingEvent;
 };
 
 }  // namespace tesselplayer::module
