@@ -66,8 +66,8 @@ void Recovery::onError(int64_t code, int64_t detail) {
     const TesselErrorRecord error(TesselErrorRecord::kPlayerError, "player on error", extra);
     if (!mPlayer.retry->reportError(error, mPlayer.play.showedFirstFrame)) return;
 
-    // The host has left this stream, so no way around its trouble is worth taking. They don't count as retries
-    // either: with another bad stream at each error there would be no end.
+    // The host has left this stream, so no way around its trouble is worth taking. They don't count as
+    // retries either: with another bad stream at each error there would be no end.
     if (mPlayer.opensOtherStreamNext()) return mPlayer.retry->onError(error);
     if (avoidCodec(code)) return;
     considerOrigin(code);

@@ -26,7 +26,7 @@ public:
     bool degradeResolution();
     bool hdrDegradeResolution();
     bool vvrixDegradeHevrix();
-    void doAbrDegradeResolution();  // leaves it to the engine
+    void doAbrDegradeResolution();  // sets an option that has no effect
 
     bool isSupportSwitchMainAndBackup() const;
     bool hasOtherLine() const;

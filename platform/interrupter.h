@@ -40,7 +40,8 @@ public:
 
     bool isSet() const { return mIsSet || isOverdue(); }
     bool isOverdue() const { return mDeadline != kNever && now() >= mDeadline; }
-    void sleepFor(std::chrono::milliseconds time) const {  // or until it is set
+    // Or until it is set.
+    void sleepFor(std::chrono::milliseconds time) const {
         constexpr std::chrono::milliseconds kLookEvery{100};  // when there is no descriptor
         const auto end = std::chrono::steady_clock::now() + time;
         pollfd interrupt = {mDescriptor, POLLIN, 0};

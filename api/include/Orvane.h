@@ -218,9 +218,9 @@ public:
     virtual void setStreamDataInfo(const char* streamData, bool async) = 0;
     // These hold from the next opening of the stream on.
     virtual void setStartPlayResolution(const OrvaneResolution& resolution) = 0;
-    // Seconds behind the live edge, from the next play() after a stop() on; 0 or less ends the time shift. The
-    // server hears of them only where the playlist's address has ?TimeShiftFormat=NAME. Otherwise all of them
-    // play the end of the same list.
+    // Seconds behind the live edge, from the next play() after a stop() on; 0 or less ends the time shift.
+    // The server hears of them only where the playlist's address has ?TimeShiftFormat=NAME. Otherwise all of
+    // them play the end of the same list.
     virtual void setSwitchTimeShift(int32_t shiftSec) = 0;
     virtual void addExtraHttpRequestHeadersByUser(const char* json) = 0;  // {"name": "value", ...}; replaces
     virtual void* reservedF() = 0;                                        // the caller frees it

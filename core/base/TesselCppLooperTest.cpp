@@ -197,11 +197,11 @@ TEST_F(LooperTest, NothingRunsAfterCloseAndRemove) {
 TEST_F(LooperTest, WaitingIncludesTheOuterMessageAndItsCaptures) {
     std::atomic<bool> ended = false, released = false;
     std::promise<void> nested;
-    const auto capture = std::shared_ptr<void>(nullptr, [&](void*) {
+    auto capture = std::shared_ptr<void>(nullptr, [&](void*) {
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
         released = true;
     });
-    handler->post([&, held = std::move(const_cast<std::shared_ptr<void>&>(capture))] {
+    handler->post([&, held = std::move(capture)] {
         handler->send([] {});
         nested.set_value();
         std::this_thread::sleep_for(std::chrono::milliseconds(20));

@@ -83,8 +83,8 @@ public:
     // Opens the file for appending, in place of the one before. An empty path means a new file in the data
     // directory. Only its owner may read it, and one of another user isn't taken. When it is moved or
     // deleted, a new one begins, if the process may still make one. The lines are written on a thread of the
-    // library's own. Since a crash may follow, those from Info on wait for that, some 50 us, but once the disk
-    // is slow only errors do, for up to 0.1 s. flushFile waits for up to 2 s.
+    // library's own. Since a crash may follow, those from Info on wait for that, some 50 us, but once the
+    // disk is slow only errors do, for up to 0.1 s. flushFile waits for up to 2 s.
     static void setFile(const std::string& path);
     static void flushFile();
     static void setFileLevel(LogLevel level);

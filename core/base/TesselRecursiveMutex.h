@@ -1,5 +1,5 @@
-// The lock with which a player guards its state. A thread that holds it may take it again, and must release
-// it as often. Works with std::lock_guard and its kin.
+// A lock for hosts; no player uses it. A thread that holds it may take it again, and must release it as
+// often. Works with std::lock_guard and its kin.
 #pragma once
 
 #include <mutex>

@@ -75,6 +75,23 @@ protected:
     SoundServer server;
 };
 
+// Comes first: once a server has answered, the process leaves its sound to no other.
+TEST_F(AudioOutletOnServer, OneThatHasNeverAnsweredLeavesTheSoundToSdlWhenItGoes) {
+    std::ofstream(server.path("asound.conf")) << "pcm.null { type null }";
+    setenv("ALSA_CONFIG_PATH", server.path("asound.conf").c_str(), 1);
+    setenv("AUDIODEV", "null", 1);
+    server.tell("load-module module-null-sink");
+    server.hang();
+    // An attempt may go on in the background for a moment. The second waits for the first to end.
+    for (int i = 0; i < 2; ++i) EXPECT_FALSE(SDLAudioManager::instance().open(format));
+    server.stop();
+    SDLAudioManager::Device device;  // which a busy machine may take too long to open
+    for (int i = 0; i < 10 && !device; ++i) device = SDLAudioManager::instance().open(format);
+    ASSERT_TRUE(device);
+    SDLAudioManager::instance().close(device);
+    while (SDL_WasInit(SDL_INIT_AUDIO)) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+}
+
 TEST_F(AudioOutletOnServer, PlaysEverySampleOnceThroughPauses) {
     server.tell("load-module module-pipe-sink format=s16le rate=44100 channels=2 file=" +
                 server.path("heard"));
@@ -226,22 +243,6 @@ TEST_F(AudioOutletOnServer, GoesOnAfterAPauseInWhichTheServerWasStartedAgain) {
     server.tell(kLoadSink);
     pipeline.tell(AVCtlPack0(pack::kResume));
     EXPECT_TRUE(pipeline.events->await([](auto& log) { return log.count(MessageKind::kDeviceOpened) == 2; }));
-}
-
-TEST_F(AudioOutletOnServer, OneThatHasNeverAnsweredLeavesTheSoundToSdlWhenItGoes) {
-    std::ofstream(server.path("asound.conf")) << "pcm.null { type null }";
-    setenv("ALSA_CONFIG_PATH", server.path("asound.conf").c_str(), 1);
-    setenv("AUDIODEV", "null", 1);
-    server.tell("load-module module-null-sink");
-    server.hang();
-    // An attempt may go on in the background for a moment. The second waits for the first to end.
-    for (int i = 0; i < 2; ++i) EXPECT_FALSE(SDLAudioManager::instance().open(format));
-    server.stop();
-    SDLAudioManager::Device device;  // which a busy machine may take too long to open
-    for (int i = 0; i < 10 && !device; ++i) device = SDLAudioManager::instance().open(format);
-    ASSERT_TRUE(device);
-    SDLAudioManager::instance().close(device);
-    while (SDL_WasInit(SDL_INIT_AUDIO)) std::this_thread::sleep_for(std::chrono::milliseconds(5));
 }
 
 }  // namespace

@@ -30,7 +30,7 @@ public:
         }
 
         std::vector<AVMessage> messages;
-        std::vector<Sound> sounds;  // one for each voice that was opened
+        std::vector<Sound> sounds;        // one for each voice that was opened
         std::vector<int32_t> lastLevels;  // of the last frame's channels, in percent
         std::vector<int64_t> times;
         int openAttempts = 0;

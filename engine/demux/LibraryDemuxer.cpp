@@ -278,8 +278,9 @@ int32_t LibraryDemuxer::readNext(AVPacket* packet) {
 
         const auto track = std::ranges::find(mStreams, packet->stream_index);
         if (track == mStreams.end() || packet->size == 0) continue;
+        // A BoxSource fills up a segment that was cut short with zeros.
         const auto isZero = [](uint8_t byte) { return byte == 0; };
-        if (!mSource->isSeekable() && std::ranges::all_of(bytesOf(*packet), isZero)) continue;  // BoxSource
+        if (!mSource->isSeekable() && std::ranges::all_of(bytesOf(*packet), isZero)) continue;
         stamp(packet, static_cast<int32_t>(track - mStreams.begin()));
         return kPacket;
     }

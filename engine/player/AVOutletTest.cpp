@@ -39,8 +39,7 @@ TEST(AVOutlet, StaysStoppedThoughItsStreamEndsAtThatMoment) {
         outlet->isEnding = outlet->hasEnded = false;
         outlet->start();
         while (!outlet->isEnding) std::this_thread::yield();
-        for (volatile int wait = i % 500; wait > 0; wait = wait - 1) {
-        }
+        for (volatile int wait = i % 500; wait > 0;) wait = wait - 1;
         outlet->stop();
     }
     EXPECT_TRUE(outlet->staysStopped);

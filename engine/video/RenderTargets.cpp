@@ -63,9 +63,8 @@ void RenderTargets::redrawIfNeeded() {
 }
 
 bool RenderTargets::lackWindow() const {
-    return std::ranges::any_of(mTargets, [this](const Target& target) {
-        return isOwn(target) && target.render->awaitsWindow();
-    });
+    return std::ranges::any_of(
+        mTargets, [this](const Target& target) { return isOwn(target) && target.render->awaitsWindow(); });
 }
 
 }  // namespace com::zq::qxm::player

@@ -12,12 +12,12 @@ namespace com::zq::qxm {
 // A setting starts at 0 unless it says otherwise. Other keys from 1 to 71 are only kept for the host.
 struct QxGlobalKeys {
     enum Key : int32_t {
-        kHostValue = 2,  // only kept; starts at 32
-        kDirectSend = 3,
+        kHostValue = 2,         // only kept; starts at 32
+        kDirectSend = 3,        // only kept
         kGlobalMute = 6,        // may change while players run
         kEnableGlobalMute = 7,  // lets players follow kGlobalMute
         kVoicePoolSize = 9,     // for players that pool their sound devices, as live ones don't; starts at 1
-        kTestDeviceAfterPause = 16,
+        kTestDeviceAfterPause = 16,  // only kept
         kUseFallbackStackSize = 19,
         kFallbackStackSize = 20,  // bytes
         kThreadFlags = 30,        // ThreadFlag bits; can be set once
@@ -46,7 +46,7 @@ struct QxGlobalKeys {
         kEnableBufferReuse = 60,    // the engine's own buffers come from the memory pool, too
         kMemoryPoolBlockSize = 66,  // thousands of bytes
         kEnableRegisterCache = 67,
-        kMaxEqualVoices = 68,
+        kMaxEqualVoices = 68,       // only kept
         kSampleFilterPooling = 71,  // 2 shares the process-wide pool
     };
 

@@ -4,8 +4,8 @@
 #include <future>
 #include <thread>
 
-#include "engine/player/subtitle/SubFormater.h"
 #include "engine/player/core/QxPlayer.h"
+#include "engine/player/subtitle/SubFormater.h"
 #include "runtime/engine/AVCtlPack.h"
 #include "tests/support/LiveOrigin.h"
 

@@ -1,4 +1,5 @@
-// The ids of pipeline nodes, by which messages name their sender and target, and the types of renders and voices.
+// The ids of pipeline nodes, by which messages name their sender and target, and the types of renders and
+// voices.
 #pragma once
 
 #include <cstdint>
