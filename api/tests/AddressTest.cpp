@@ -209,7 +209,9 @@ TEST_P(AddressOfAName, IsLeftWhereItFailsButNotForWhatItSaysOfTheStream) {
         const size_t before = first.requests().size();
         if (c.isLeft) second.setAnswer("/", {.status = 404});
         play(urlOn(host.name(), first.port()), R"({"LocalDNSWaitTimeoutMs": -1})");
-        if (c.isLeft) ASSERT_TRUE(await({line::kNotFound}));
+        if (c.isLeft) {
+            ASSERT_TRUE(await({line::kNotFound}));
+        }
         second.clearAnswers();
         EXPECT_TRUE(await({"video true"}));
         EXPECT_EQ(first.requests().size() - before, c.isLeft ? 0u : 1u);
