@@ -123,15 +123,15 @@ void EngineNotices::onAudioInterrupted(MediaPlayer* player, int32_t type, int32_
 
 void EngineNotices::onVideoSizeChanged(MediaPlayer* player, int32_t width, int32_t height) {
     if (!isCurrent(player)) return;
-    mPlayer.facts.play.videoWidth = width;
-    mPlayer.facts.play.videoHeight = height;
+    mPlayer.facts.answers.videoWidth = width;
+    mPlayer.facts.answers.videoHeight = height;
     mPlayer.videoRender().onVideoSizeChanged(width, height);
     mPlayer.logger().onVideoSizeChanged(width, height);
     reportVideoSize();
 }
 
 void EngineNotices::reportVideoSize() {
-    const CropAreas::Size whole{mPlayer.facts.play.videoWidth, mPlayer.facts.play.videoHeight};
+    const CropAreas::Size whole{mPlayer.facts.answers.videoWidth, mPlayer.facts.answers.videoHeight};
     const CropAreas::Size cropped = mPlayer.cropAreas.crop(whole);
     TESSEL_LOGD(mPlayer.id,
                 "player: %p, width: %d, height: %d, crop width %d, crop height %d, "

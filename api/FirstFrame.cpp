@@ -235,7 +235,7 @@ void FirstFrame::collectFirstFrameTimings() {
                       option(MEDIA_PLAYER_OPTION_TRAN_CONNECT_TIME),
                       option(MEDIA_PLAYER_OPTION_FIRST_PACKET_TIME));
     }
-    mPlayer.facts.play.firstFrameTimingInfo.set(timings.toString());
+    mPlayer.facts.answers.firstFrameTimingInfo.set(timings.toString());
 }
 
 }  // namespace tesselplayer::orvane

@@ -252,10 +252,10 @@ void OrvaneImpl::setStreamDataInfo(const char* streamData, bool async) {
         TESSEL_LOGW(mPlayer.id, "streamInfo is null");
         return;
     }
-    LOG_CALL(", resolution: %s", resolutionToString(mPlayer.facts.play.resolution));
+    LOG_CALL(", resolution: %s", resolutionToString(mPlayer.facts.answers.resolution));
     const auto store = [this, text = copyOf(streamData)] {
         TESSEL_LOGI(mPlayer.id, "1/7 > setStreamDataInfo, player: %p, resolution: %s",
-                    mPlayer.mediaPlayerId(), resolutionToString(mPlayer.facts.play.resolution));
+                    mPlayer.mediaPlayerId(), resolutionToString(mPlayer.facts.answers.resolution));
         mPreparation.doSetStreamDataInfo(text);
     };
     async ? post(store) : mPlayer.thread.postAndWait(store);
@@ -440,8 +440,8 @@ void OrvaneImpl::setVideoCropArea(const OrvaneVideoArea& area, int32_t cropType)
     LOG_CALL(", area: %s, cropType: %d", area.toString(), cropType);
     run([=, this] {
         mPlayer.cropAreas.set(static_cast<OrvaneCropType>(cropType), area);
-        if (cropType == OrvaneCropTypeComposer && mPlayer.facts.play.videoWidth > 0 &&
-            mPlayer.facts.play.videoHeight > 0)
+        if (cropType == OrvaneCropTypeComposer && mPlayer.facts.answers.videoWidth > 0 &&
+            mPlayer.facts.answers.videoHeight > 0)
             mNotices.reportVideoSize();
     });
 }

@@ -345,8 +345,8 @@ void PlayControl::armRecovery() {
 void PlayControl::recordOpen(const PlayUrlBuilder::Request& request) {
     const TesselURLInfo& url = mPlayer.urlInfo();
     mPlayer.stream.tavroFallbackFlvIp.clear();
-    mPlayer.facts.play.streamLogInfo.set(mPreparation.url().makeStreamLogInfo());
-    mPlayer.facts.play.streamBaseInfo.set(
+    mPlayer.facts.answers.streamLogInfo.set(mPreparation.url().makeStreamLogInfo());
+    mPlayer.facts.answers.streamBaseInfo.set(
         TesselJSONObject().put("cdn_play_url", flvUrlForReports()).put("cdn_ip", url.getIp()).toString());
 
     const auto report = mPlayer.lockReport();

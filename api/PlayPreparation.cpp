@@ -164,7 +164,7 @@ void PlayPreparation::setStartPlayResolution(OrvaneResolution resolution) {
         TESSEL_LOGD(mPlayer.id, "io is prepared, io resolution: %s", mPlayer.resolutionName());
         return;
     }
-    if (!mPlayer.play.userPlayed) mPlayer.facts.play.resolution = toInternal(resolution);
+    if (!mPlayer.play.userPlayed) mPlayer.facts.answers.resolution = toInternal(resolution);
     chooseResolution(toInternal(resolution));
 }
 
@@ -227,9 +227,9 @@ bool PlayPreparation::runStages(bool isPrepare, int64_t startTimeMs) {
 }
 
 void PlayPreparation::publishChoices() {
-    mPlayer.facts.play.resolution = mPlayer.resolution();
-    mPlayer.facts.play.format = mPlayer.format();
-    mPlayer.facts.play.supportsTimeShift =
+    mPlayer.facts.answers.resolution = mPlayer.resolution();
+    mPlayer.facts.answers.format = mPlayer.format();
+    mPlayer.facts.answers.supportsTimeShift =
         mPlayer.urlInfo().getQueries().contains(PlayUrlBuilder::kTimeShiftFormat);
 
     const auto report = mPlayer.lockReport();
@@ -238,7 +238,7 @@ void PlayPreparation::publishChoices() {
     codes.put("UserRedirectedIp", report->play.address.useRedirectedIp);
     codes.put("pre_io_error_code", report->play.startUp.preIoErrorCode);
     codes.put("pre_back_error_code", report->play.startUp.preBackErrorCode);
-    mPlayer.facts.play.prepareErrorInfo.set(codes.toString());
+    mPlayer.facts.answers.prepareErrorInfo.set(codes.toString());
 }
 
 std::string PlayPreparation::originUrl() const {

@@ -141,8 +141,8 @@ constexpr struct {
     int32_t (*answer)(Player&);
 } kIntGetters[] = {
     {"SarnexKeyGetOrvaneId", kByEnd, [](Player& p) { return p.id; }},
-    {"SarnexKeyGetVideoWidth", kByEnd, [](Player& p) { return p.facts.play.videoWidth.load(); }},
-    {"SarnexKeyGetVideoHeight", kExactly, [](Player& p) { return p.facts.play.videoHeight.load(); }},
+    {"SarnexKeyGetVideoWidth", kByEnd, [](Player& p) { return p.facts.answers.videoWidth.load(); }},
+    {"SarnexKeyGetVideoHeight", kExactly, [](Player& p) { return p.facts.answers.videoHeight.load(); }},
     {"SarnexKeyHasCalledPrepare", kByEnd, [](Player& p) { return int32_t{p.facts.prepareState.load()}; }},
     {"SarnexKeyGetVoiceDB", kByEnd, askEngine<MEDIA_PLAYER_OPTION_STREAM_VOICE_DB_VALUE>},
     {"SarnexKeyGetHasAudioDevice", kExactly,
@@ -153,7 +153,7 @@ constexpr struct {
     {"SarnexKeyGetIsBufferingQueueFull", kByEnd, askEngine<MEDIA_PLAYER_OPTION_QUEUE_MAX_FULL>},
     {"OrvaneKeyGetQxmPlayerDebugState", kByEnd, askEngine<MEDIA_PLAYER_OPTION_PLAYER_DBEUG_STATE>},
     {"SarnexKeyGetSupportTimeShift", kExactly,
-     [](Player& p) { return int32_t{p.facts.play.supportsTimeShift}; }},
+     [](Player& p) { return int32_t{p.facts.answers.supportsTimeShift}; }},
     {"SarnexKeyGetSourceType", kExactly, [](Player& p) { return int32_t{p.level() == TesselLevel::BACKUP}; }},
     {"SarnexKeyGetIsVRModeAvailable", kExactly,
      [](Player& p) { return int32_t{p.settings()->vr.isValid()}; }},
@@ -165,7 +165,7 @@ constexpr struct {
 };
 
 std::string getStreamBaseInfo(Player& p, Text) {
-    const std::string known = p.facts.play.streamBaseInfo.get();
+    const std::string known = p.facts.answers.streamBaseInfo.get();
     TesselJSONObject info = known.empty() ? TesselJSONObject() : TesselJSONObject(known);
     const auto report = p.lockReport();
     const auto& samples = report->play.series.downloadBitrate;
@@ -177,7 +177,7 @@ std::string getStreamBaseInfo(Player& p, Text) {
 std::string getHardwareBufferReport(Player& p, Text) {
     const auto engine = p.mediaPlayerForAnyThread.get();
     const auto property = [&](const char* key) { return p.properties().getInt(key, 0); };
-    const int32_t error = p.facts.play.videoHwErrReason.exchange(0);
+    const int32_t error = p.facts.answers.videoHwErrReason.exchange(0);
 
     std::string decoder =
         codecImplToString(engine->getIntOption(MEDIA_PLAYER_OPTION_GET_VIDEO_CODEC_NAME, -1));
@@ -196,7 +196,7 @@ std::string getHardwareBufferReport(Player& p, Text) {
                property("SarnexKeySetEnableMediaCodecHardwareBufferCallback"));
     report.put("actual_codec_name", decoder);
     report.put("media_codec_error", error)
-        .put("media_codec_error_timestamp", p.facts.play.videoHwErrTimeMs.exchange(0));
+        .put("media_codec_error_timestamp", p.facts.answers.videoHwErrTimeMs.exchange(0));
     if (error != 0) {
         const std::string message = engine->getStringOption(MEDIA_PLAYER_OPTION_PLAY_LOG_INFO, "");
         if (!message.empty()) report.put("media_codec_error_msg", message);
@@ -218,13 +218,13 @@ constexpr struct {
     Logging logging = kLogged;
 } kTextGetters[] = {
     {"SarnexKeyGetCurPlayResolution",
-     [](Player& p, Text) -> std::string { return resolutionToString(p.facts.play.resolution); }},
+     [](Player& p, Text) -> std::string { return resolutionToString(p.facts.answers.resolution); }},
     {"SarnexKeyGetStreamFormat",
-     [](Player& p, Text) -> std::string { return formatToString(p.facts.play.format); }},
+     [](Player& p, Text) -> std::string { return formatToString(p.facts.answers.format); }},
     {"SarnexKeyGetFirstFrameBlockInfo",
-     [](Player& p, Text) { return p.facts.play.firstFrameTimingInfo.get(); }},
-    {"SarnexKeyGetStreamLog", [](Player& p, Text) { return p.facts.play.streamLogInfo.get(); }},
-    {"SarnexKeyGetMetricsForBrix", [](Player& p, Text) { return p.facts.play.prepareErrorInfo.get(); }},
+     [](Player& p, Text) { return p.facts.answers.firstFrameTimingInfo.get(); }},
+    {"SarnexKeyGetStreamLog", [](Player& p, Text) { return p.facts.answers.streamLogInfo.get(); }},
+    {"SarnexKeyGetMetricsForBrix", [](Player& p, Text) { return p.facts.answers.prepareErrorInfo.get(); }},
     {"SarnexKeyGetStreamBaseInfo", getStreamBaseInfo, kNotLogged},
     {"SarnexKeyGetHardwareBufferOptInfo", getHardwareBufferReport},
     {"SarnexKeyGetDebugInfoItems", getDebugInfo, kNotLogged},
