@@ -95,6 +95,7 @@ void StreamSwitcher::switchResolutionInternal(const PlayState::ResolutionSwitch&
     }
     mPlayer.state.resolution = target;
     mPlayer.next.resolution.reset();  // this is the later wish
+    mPlayer.retry->beginChoice();
     doReplaySwitchResolution(target, kReasonResolutionSwitch);
 }
 
